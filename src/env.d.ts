@@ -1,0 +1,15 @@
+/// <reference types="vite/client" />
+
+declare module 'virtual:texts/*' {
+  const rows: { messages: [string, string][]; flat: [string, string][] }
+  export default rows
+}
+
+interface ImportMetaEnv {
+  /** The service's absolute address without a trailing slash; the page's own origin when missing. */
+  readonly VITE_SERVICE_BASE_URL?: string
+  /** The public website's address, for its legal pages and the sign-up link. */
+  readonly VITE_WEBSITE_URL?: string
+  /** The WeChat application id; empty switches the channel off. */
+  readonly VITE_WECHAT_APP_ID?: string
+}

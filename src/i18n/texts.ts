@@ -1,0 +1,57 @@
+import { shallowReactive, shallowRef } from 'vue'
+import { STORED_LOCALE_KEY, type Locale } from './locale'
+
+export type { Locale } from './locale'
+
+/** One language's texts: dotted message keys and flat keys of the shell. */
+interface TextSection {
+  messages: Map<string, string>
+  flat: Map<string, string>
+}
+
+type TextRows = { messages: [string, string][]; flat: [string, string][] }
+
+/** The languages fetched so far; the default language is fetched beside the code, the other when the user switches. */
+const sections = shallowReactive(new Map<string, TextSection>())
+
+const loaders: Record<Locale, () => Promise<{ default: TextRows }>> = {
+  'zh-CN': () => import('virtual:texts/zh-CN'),
+  'en-US': () => import('virtual:texts/en-US'),
+}
+
+/** The language that the screens are shown in. */
+export const appLocale = shallowRef<Locale>('zh-CN')
+
+export function storedLocale(): Locale {
+  return localStorage.getItem(STORED_LOCALE_KEY) === 'en-US' ? 'en-US' : 'zh-CN'
+}
+
+/** Fetches a language's texts once; a failed fetch may be tried again. */
+export async function loadTexts(locale: Locale) {
+  if (sections.has(locale)) return
+  const { default: rows } = await loaders[locale]()
+  sections.set(locale, { messages: new Map(rows.messages), flat: new Map(rows.flat) })
+}
+
+/** The text of a dotted message key, each "{name}" filled with the parameter of that name; the key when missing. */
+export function localizedMessage(key: string, locale: string, params: Record<string, unknown> = {}) {
+  let text = sections.get(locale)?.messages.get(key) ?? sections.get('zh-CN')?.messages.get(key) ?? key
+  for (const [name, value] of Object.entries(params)) text = text.replaceAll(`{${name}}`, () => String(value))
+  return text
+}
+
+/** The texts of a numbered run of keys, in the order of their numbers. */
+export function localizedMessageList(prefix: string, locale: string) {
+  const section = sections.get(locale) ?? sections.get('zh-CN')
+  const start = `${prefix}.`
+  return [...(section?.messages ?? [])]
+    .filter(([key]) => key.startsWith(start))
+    .map(([key, text]) => ({ number: Number(key.slice(start.length)), text }))
+    .toSorted((a, b) => a.number - b.number || 0)
+    .map((item) => item.text)
+}
+
+/** The text of a flat key of the shell; the key when missing. */
+export function lookupText(key: string, locale: string) {
+  return sections.get(locale === 'en-US' ? 'en-US' : 'zh-CN')?.flat.get(key) ?? key
+}

@@ -1,0 +1,18 @@
+import { fileURLToPath } from 'node:url'
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vitest/config'
+import { sandbox } from './sandbox/vitePlugin.ts'
+import { texts } from './scripts/textsPlugin.mjs'
+
+export default defineConfig({
+  plugins: [vue(), texts(), sandbox()],
+  resolve: { alias: { '@': fileURLToPath(new URL('src', import.meta.url)) } },
+  server: { host: 'localhost', port: 5173 },
+  preview: { host: 'localhost', port: 4173 },
+  build: { target: 'es2022', chunkSizeWarningLimit: 700 },
+  test: {
+    include: ['{src,sandbox}/**/*.test.ts'],
+    setupFiles: ['src/testSetup.ts'],
+    environment: 'node',
+  },
+})
