@@ -1,0 +1,198 @@
+import { ServiceError } from '@/platform/ServiceError'
+import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
+import { fastResult } from './fastResult'
+import { Latest } from './Latest'
+import { messageOf } from './messageOf'
+import { Model } from './Model'
+import { PagedList } from './PagedList'
+import type {
+  AssetRecord,
+  PageResult,
+  RightsRecord,
+  SessionCredential,
+  StorageQuota,
+  UserRecord,
+  VoiceRecord,
+  WorkRecord,
+} from './records'
+import { normalizeSpeechWork } from './workFailures'
+
+/** The extra filters of the works list. */
+export interface WorkScope {
+  taskTypes: number[]
+  /** Local "YYYY-MM-DD HH:MM:SS"; without a start no time limits the list. */
+  createTimeStart: string
+  createTimeEnd: string
+  projectId?: number
+  assetId?: number
+  product?: string
+}
+
+const emptyScope = (): WorkScope => ({ taskTypes: [], createTimeStart: '', createTimeEnd: '' })
+
+/** The request gateway of every model, and the account data of the signed-in user. */
+export class AccountLibrary extends Model {
+  user: UserRecord | undefined = undefined
+  workScope = emptyScope()
+  /** The asset group that limits the assets list. */
+  assetProjectId: number | undefined = undefined
+  rights: RightsRecord | undefined = undefined
+  userName = ''
+  checkedToday = false
+  dailyCredits = 0
+  checkinLoading = false
+  storage: StorageQuota | undefined = undefined
+  voices: VoiceRecord[] = []
+  voiceLoading = false
+  voiceError = ''
+  readonly works = new PagedList<WorkRecord>((page, keyword, filter) =>
+    this.api(this.#worksPath(page, keyword, filter)),
+  )
+  readonly assets = new PagedList<AssetRecord>((page, keyword, filter) =>
+    this.api(this.#assetsPath(page, keyword, filter)),
+  )
+  readonly #latestVoices = new Latest()
+
+  constructor(
+    readonly platform: PlatformAdapter,
+    readonly session: () => SessionCredential,
+  ) {
+    super()
+  }
+
+  /** The credits left from the plan and from packs. */
+  get balance() {
+    return this.rights ? this.rights.remainingQuota + this.rights.packageRemainingQuota : 0
+  }
+
+  async api<T = unknown>(path: string, method: HttpMethod = 'GET', body?: RequestBody) {
+    return (await this.response<T>(path, method, body)).result
+  }
+
+  /** The whole envelope, for callers that read fields beside the result. */
+  async response<T = unknown>(path: string, method: HttpMethod = 'GET', body?: RequestBody) {
+    const before = this.session()
+    if (!before.owner) throw new Error('LOGIN_REQUIRED')
+    const reply = await this.platform.request<T>(path, method, body, before.token, false)
+    if (!this.#sameSession(before)) throw new Error('SESSION_CHANGED')
+    if (reply.code !== 0) throw new ServiceError(reply.code, reply.message)
+    return reply
+  }
+
+  async account() {
+    const before = this.session()
+    const [user, rights, checkin, storage] = await Promise.all([
+      this.api<UserRecord | undefined>('/user/getUserInfo'),
+      this.api<RightsRecord>('/user/right/current/right'),
+      this.api<{ checkedToday: boolean; dailyCredits: number }>('/user/checkin/status'),
+      this.api<StorageQuota>('/user/right/storage-quota'),
+    ])
+    if (!this.#sameSession(before)) return
+    this.userName = user?.name ?? ''
+    this.user = user
+    this.rights = rights
+    this.checkedToday = checkin.checkedToday
+    this.dailyCredits = checkin.dailyCredits
+    this.storage = storage
+  }
+
+  async checkin() {
+    if (this.checkinLoading || this.checkedToday) return
+    this.checkinLoading = true
+    try {
+      await this.api('/user/checkin/do', 'POST')
+      await this.account()
+    } finally {
+      this.checkinLoading = false
+    }
+  }
+
+  async loadVoices() {
+    const current = this.#latestVoices.begin()
+    this.voiceLoading = true
+    this.voiceError = ''
+    try {
+      const page = { offset: 0, limit: 200, orderBy: 'lastUsedTime' }
+      const voices = await this.api<VoiceRecord[]>('/user/timbre/info/page', 'POST', page)
+      if (current()) this.voices = voices
+    } catch (error) {
+      if (current()) this.voiceError = messageOf(error)
+    } finally {
+      if (current()) this.voiceLoading = false
+    }
+  }
+
+  /** Temporary addresses of stored files, by file id as text. */
+  async mediaUrls(fileIds: number[]): Promise<Record<string, string>> {
+    if (!fileIds.length) return {}
+    return this.api<Record<string, string>>('/file/create/temporary/urls', 'POST', { fileIds })
+  }
+
+  async work(id: number) {
+    return normalizeSpeechWork(await this.api<WorkRecord>(`/task/${id}`))
+  }
+
+  /** Address and name of a task's result file. */
+  result(taskId: number) {
+    return fastResult(taskId, (path, method, body) => this.api(path, method, body))
+  }
+
+  clear() {
+    this.workScope = emptyScope()
+    this.assetProjectId = undefined
+    this.works.clear()
+    this.assets.clear()
+    this.rights = undefined
+    this.userName = ''
+    this.user = undefined
+    this.storage = undefined
+    this.#latestVoices.drop()
+    this.voices = []
+    this.voiceLoading = false
+    this.voiceError = ''
+    this.checkedToday = false
+    this.dailyCredits = 0
+  }
+
+  #sameSession({ owner, token }: SessionCredential) {
+    const now = this.session()
+    return now.owner === owner && now.token === token
+  }
+
+  #worksPath(page: number, keyword: string, filter: string) {
+    const { taskTypes, createTimeStart, createTimeEnd, projectId, assetId, product } = this.workScope
+    return listPath('/task/list', page, keyword, [
+      ['status', filter],
+      ['castScope', filter === '0' ? 'UNFINISHED' : ''],
+      ['product', encodeURIComponent(product ?? '')],
+      ['taskTypes', taskTypes.join(',')],
+      ['createTimeStart', createTimeStart && localMillis(createTimeStart)],
+      ['createTimeEnd', createTimeStart && localMillis(createTimeEnd)],
+      ['projectId', projectId],
+      ['assetId', assetId],
+    ])
+  }
+
+  #assetsPath(page: number, keyword: string, filter: string) {
+    return listPath('/asset/list', page, keyword, [
+      ['kind', filter],
+      ['projectId', this.assetProjectId],
+    ])
+  }
+}
+
+function listPath(
+  path: string,
+  page: number,
+  keyword: string,
+  filters: [string, string | number | undefined][],
+) {
+  const set = filters.filter(([, value]) => value !== undefined && value !== '')
+  const rest = set.map(([name, value]) => `&${name}=${value}`).join('')
+  return `${path}?page=${page}&size=20&keyword=${encodeURIComponent(keyword)}${rest}`
+}
+
+/** A local "YYYY-MM-DD HH:MM:SS" as milliseconds since 1970. */
+function localMillis(time: string) {
+  return String(new Date(time.replace(' ', 'T')).getTime())
+}

@@ -1,0 +1,67 @@
+import { messageOf } from './messageOf'
+import { Latest } from './Latest'
+import { Model } from './Model'
+import type { PageResult } from './records'
+
+type Loader<T> = (page: number, keyword: string, filter: string) => Promise<PageResult<T>>
+
+/** A collection loaded page by page; only the newest request may write. */
+export class PagedList<T> extends Model {
+  records: T[] = []
+  total = 0
+  /** The last page loaded; 0 when none. */
+  page = 0
+  loading = false
+  /** The request in flight replaces the list. */
+  refreshing = false
+  error = ''
+  keyword = ''
+  filter = ''
+  readonly #latest = new Latest()
+
+  constructor(private readonly load: Loader<T>) {
+    super()
+  }
+
+  clear() {
+    this.#latest.drop()
+    this.records = []
+    this.total = 0
+    this.page = 0
+    this.error = ''
+    this.loading = false
+    this.refreshing = false
+  }
+
+  async search(keyword = this.keyword, filter = this.filter) {
+    this.keyword = keyword
+    this.filter = filter
+    await this.#request(1, true)
+  }
+
+  async more() {
+    if (this.loading || this.records.length >= this.total) return
+    await this.#request(this.page + 1, false)
+  }
+
+  async #request(page: number, replace: boolean) {
+    const current = this.#latest.begin()
+    this.loading = true
+    this.refreshing = replace
+    this.error = ''
+    try {
+      const reply = await this.load(page, this.keyword, this.filter)
+      if (!current()) return
+      this.records = replace ? reply.records : [...this.records, ...reply.records]
+      this.page = page
+      this.total = reply.total
+    } catch (error) {
+      if (current()) this.error = messageOf(error)
+    } finally {
+      if (current()) {
+        this.loading = false
+        this.refreshing = false
+      }
+    }
+  }
+}

@@ -1,0 +1,54 @@
+import { ServiceError } from '@/platform/ServiceError'
+import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
+import type { SessionCredential, UserRecord } from './records'
+
+/** Wraps the platform's request so that no reply reaches a user it was not meant for. */
+export class SessionGuard {
+  checking: Promise<void> | undefined
+
+  constructor(
+    readonly platform: PlatformAdapter,
+    readonly session: () => SessionCredential,
+    readonly expired: () => void,
+  ) {}
+
+  request = async <T = unknown>(
+    path: string,
+    method: HttpMethod,
+    body: RequestBody,
+    token: string,
+    form: boolean,
+  ) => {
+    const before = this.session()
+    const reply = await this.platform.request<T>(path, method, body, token, form)
+    const now = this.session()
+    if (now.token !== before.token || now.owner !== before.owner) throw new Error('SESSION_CHANGED')
+    if (reply.code === 201 && token && token === before.token) {
+      this.expired()
+      throw new ServiceError(201, reply.message)
+    }
+    return reply
+  }
+
+  /** Asks the service whether the signed-in user still is; callers at the same time share one check. */
+  async validate() {
+    if (this.checking) return this.checking
+    const { owner, token } = this.session()
+    if (!owner || !token) return
+    this.checking = this.#check(owner, token)
+    try {
+      await this.checking
+    } finally {
+      this.checking = undefined
+    }
+  }
+
+  async #check(owner: number, token: string) {
+    const reply = await this.request<UserRecord | null>('/user/getUserInfo', 'GET', undefined, token, false)
+    if (reply.code !== 0) throw new ServiceError(reply.code, reply.message)
+    if (reply.result?.id !== owner) {
+      this.expired()
+      throw new ServiceError(201, 'SESSION_CHANGED')
+    }
+  }
+}

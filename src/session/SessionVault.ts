@@ -1,0 +1,58 @@
+import type { SecureSlot } from '@/platform/types'
+import type { SessionCredential } from './records'
+
+const VERSION = 1
+const MAX_TOKEN_LENGTH = 512
+
+/** The credential in protected storage. Writes run strictly one after the other. */
+export class SessionVault {
+  #queue: Promise<unknown> = Promise.resolve()
+  #revision = 0
+
+  constructor(private readonly slot: SecureSlot) {}
+
+  async load() {
+    const revision = this.#revision
+    await this.#queue
+    const text = await this.slot.read()
+    if (revision !== this.#revision || !text) return undefined
+    const credential = parseCredential(text)
+    if (!credential) await this.clear()
+    return credential
+  }
+
+  save({ owner, token }: SessionCredential) {
+    this.#revision++
+    const text = JSON.stringify({ version: VERSION, owner, token })
+    return this.#enqueue(() => this.slot.write(text))
+  }
+
+  clear() {
+    this.#revision++
+    return this.#enqueue(() => this.slot.remove())
+  }
+
+  #enqueue<T>(operation: () => Promise<T>) {
+    const outcome = this.#queue.then(operation, operation)
+    this.#queue = outcome
+    // Whoever asked for the operation hears of its failure; the queue itself must not report it again.
+    outcome.catch(() => undefined)
+    return outcome
+  }
+}
+
+function parseCredential(text: string): SessionCredential | undefined {
+  try {
+    const { version, owner, token } = JSON.parse(text) ?? {}
+    const valid =
+      version === VERSION &&
+      Number.isSafeInteger(owner) &&
+      owner > 0 &&
+      typeof token === 'string' &&
+      token !== '' &&
+      token.length <= MAX_TOKEN_LENGTH
+    return valid ? { owner, token } : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,94 @@
+import type { SubmissionRecovery } from '@/platform/types'
+
+/** A speech submission, kept in protected storage until its task is known; also what is sent. */
+export interface PendingSpeechSubmission {
+  text: string
+  timbre: string
+  language: string
+  rate: number
+  taskType?: number
+  originText?: string
+  originLanguage?: string
+  /** JSON text of the speech settings. */
+  settings?: string
+  requestId: string
+  authorizedCredits: number
+}
+
+export type SpeechInput = Omit<PendingSpeechSubmission, 'requestId' | 'authorizedCredits'>
+
+export interface SpeechQuote {
+  canSubmit: boolean
+  credits: number
+  availableCredits: number
+}
+
+export const SPEECH_TASK_TYPES = [2, 23]
+const TRANSLATED_SPEECH = 23
+const MAX_TEXT = 10_000
+const MAX_SETTINGS = 40_000
+const MAX_LANGUAGE = 32
+const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
+
+export function speechTaskType({ taskType }: { taskType?: number }) {
+  return taskType ?? 2
+}
+
+/** A started speech record whose task the service has not named yet. */
+export function awaitsSpeechTask(recovery: SubmissionRecovery | undefined): recovery is SubmissionRecovery {
+  return Boolean(
+    recovery?.submitStarted && !recovery.taskId && SPEECH_TASK_TYPES.includes(recovery.taskType ?? 0),
+  )
+}
+
+export function isUsableSpeech({ text, timbre, language, rate }: SpeechInput) {
+  const textFits = text.trim() !== '' && text.length <= MAX_TEXT
+  return textFits && /^\d+$/.test(timbre) && language !== '' && isRate(rate)
+}
+
+/** Whether a record read from storage may be sent again for this recovery record. */
+export function isValidPending(input: PendingSpeechSubmission, recovery: SubmissionRecovery) {
+  const taskType = speechTaskType(input)
+  return (
+    input.requestId === recovery.requestId &&
+    UUID.test(input.requestId) &&
+    SPEECH_TASK_TYPES.includes(taskType) &&
+    taskType === recovery.taskType &&
+    isText(input.text, MAX_TEXT) &&
+    input.text.trim() !== '' &&
+    isText(input.timbre, 19) &&
+    /^[1-9]\d*$/.test(input.timbre) &&
+    isLanguage(input.language) &&
+    isRate(input.rate) &&
+    Number.isSafeInteger(input.authorizedCredits) &&
+    input.authorizedCredits >= 0 &&
+    (input.originText === undefined || isText(input.originText, MAX_TEXT)) &&
+    (input.settings === undefined || isText(input.settings, MAX_SETTINGS)) &&
+    (taskType !== TRANSLATED_SPEECH || isLanguage(input.originLanguage))
+  )
+}
+
+export function speechQuoteBody(input: SpeechInput) {
+  const taskType = speechTaskType(input)
+  return {
+    videoTaskModelType: taskType,
+    originText: input.originText,
+    translateText: input.text,
+    timbre: input.timbre,
+    originLang: taskType === TRANSLATED_SPEECH ? input.originLanguage : input.language,
+    destLang: input.language,
+    compositeStatus: input.settings ?? JSON.stringify({ rate: input.rate, volume: 50 }),
+  }
+}
+
+function isText(value: unknown, maxLength: number) {
+  return typeof value === 'string' && value.length <= maxLength
+}
+
+function isLanguage(value: unknown) {
+  return isText(value, MAX_LANGUAGE) && value !== ''
+}
+
+function isRate(rate: number) {
+  return Number.isInteger(rate) && rate >= 25 && rate <= 100
+}
