@@ -1,0 +1,27 @@
+import { storedLocale, type Locale } from '@/i18n/texts'
+
+/** What the phone itself has to say, outside the screens. */
+const PHONE_TEXTS = {
+  mediaDenied: {
+    'zh-CN': '媒体访问被拒绝。可重试，或在系统设置中调整本应用的相册权限后，重新操作。',
+    'en-US':
+      "Media access was denied. Try again, or adjust this app's photo permissions in system settings, then repeat the operation.",
+  },
+  microphoneDenied: {
+    'zh-CN': '麦克风访问被拒绝。可重试，或在系统设置中允许麦克风访问后，重新开始录音。',
+    'en-US':
+      'Microphone access was denied. Try again, or allow microphone access in system settings, then start recording again.',
+  },
+  fileMissing: {
+    'zh-CN': '这个文件已不在本机，请重新选择。',
+    'en-US': 'This file is no longer on the device. Choose it again.',
+  },
+  firstKept: {
+    'zh-CN': '最多可选 {count} 个，已保留前 {count} 个。',
+    'en-US': 'You can choose up to {count}. The first {count} were kept.',
+  },
+} satisfies Record<string, Record<Locale, string>>
+
+export function phoneText(key: keyof typeof PHONE_TEXTS, count = 0) {
+  return PHONE_TEXTS[key][storedLocale()].replaceAll('{count}', String(count))
+}

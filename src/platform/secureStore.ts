@@ -1,0 +1,98 @@
+import type { SecureStore } from './storage'
+import { uuid4 } from './uuid4'
+
+const DATABASE = 'wembix-secure-session'
+const KEYS = 'keys'
+const VALUES = 'values'
+
+interface SealedValue {
+  iv: Uint8Array<ArrayBuffer>
+  bytes: ArrayBuffer
+}
+
+/** Values sealed with a key that the browser keeps and never hands out. */
+export const secureStore: SecureStore = {
+  createGuestId: async () => `guest-${uuid4()}`,
+
+  readSession: (key) =>
+    reply(async () => {
+      const sealed = await run<SealedValue | undefined>(VALUES, 'readonly', (values) => values.get(key))
+      if (!sealed) return 'v1:none'
+      const text = await crypto.subtle.decrypt(sealing(key, sealed.iv), await sealingKey(), sealed.bytes)
+      return `v1:value:${new TextDecoder().decode(text)}`
+    }),
+
+  writeSession: (key, value) =>
+    reply(async () => {
+      const iv = crypto.getRandomValues(new Uint8Array(12))
+      const text = new TextEncoder().encode(value)
+      const bytes = await crypto.subtle.encrypt(sealing(key, iv), await sealingKey(), text)
+      await run(VALUES, 'readwrite', (values) => values.put({ iv, bytes } satisfies SealedValue, key))
+      return 'v1:ok'
+    }),
+
+  removeSession: (key) =>
+    reply(async () => {
+      await run(VALUES, 'readwrite', (values) => values.delete(key))
+      return 'v1:ok'
+    }),
+}
+
+async function reply(work: () => Promise<string>) {
+  try {
+    return await work()
+  } catch (error) {
+    return `v1:failed:${String(error)}`
+  }
+}
+
+/** The slot's name is part of the seal: a value moved to another slot does not open. */
+function sealing(key: string, iv: Uint8Array<ArrayBuffer>): AesGcmParams {
+  return { name: 'AES-GCM', iv, additionalData: new TextEncoder().encode(key) }
+}
+
+async function sealingKey() {
+  const stored = await run<CryptoKey | undefined>(KEYS, 'readonly', (keys) => keys.get('session'))
+  if (stored) return stored
+  const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
+    'encrypt',
+    'decrypt',
+  ])
+  try {
+    await run(KEYS, 'readwrite', (keys) => keys.add(made, 'session'))
+    return made
+  } catch {
+    // Another window was first; its key counts.
+    return await run<CryptoKey>(KEYS, 'readonly', (keys) => keys.get('session'))
+  }
+}
+
+async function run<T>(
+  storeName: string,
+  mode: IDBTransactionMode,
+  step: (store: IDBObjectStore) => IDBRequest,
+): Promise<T> {
+  const database = await open()
+  try {
+    return await new Promise<T>((resolve, reject) => {
+      const transaction = database.transaction(storeName, mode)
+      const request = step(transaction.objectStore(storeName))
+      transaction.addEventListener('complete', () => resolve(request.result as T))
+      transaction.addEventListener('abort', () => reject(transaction.error ?? new Error('Not stored')))
+    })
+  } finally {
+    database.close()
+  }
+}
+
+function open() {
+  return new Promise<IDBDatabase>((resolve, reject) => {
+    const request = indexedDB.open(DATABASE, 1)
+    request.addEventListener('upgradeneeded', () => {
+      request.result.createObjectStore(KEYS)
+      request.result.createObjectStore(VALUES)
+    })
+    request.addEventListener('success', () => resolve(request.result))
+    request.addEventListener('error', () => reject(request.error ?? new Error('No protected storage')))
+  })
+}

@@ -1,0 +1,10 @@
+/** The service's absolute address without a trailing slash; the page's own origin when no other is set. */
+export const SERVICE_BASE_URL: string =
+  import.meta.env.VITE_SERVICE_BASE_URL || globalThis.location?.origin || 'http://localhost'
+
+export const CLIENT_VERSION = '0.1.8'
+export const REQUEST_TIMEOUT_MS = 30_000
+
+export function serviceAddress(path: string) {
+  return `${SERVICE_BASE_URL}/wembix${path}`
+}
