@@ -1,17 +1,25 @@
+import { chooseAlbum, chooseFiles, chooseImage, chooseVideo } from './pickers'
 import { request } from './request'
+import { exportAudio, openDocument, saveImage, saveVideo, saveView } from './saving'
 import { secureStore } from './secureStore'
 import { deviceStorage } from './storage'
 import type { PlatformAdapter } from './types'
-import { upload } from './upload'
-
-const unavailable = () => Promise.reject(new Error('FILE_PICKER_UNAVAILABLE'))
+import { supportImageUpload, upload } from './upload'
 
 /** The phone as a browser offers it. */
 export const devicePlatform: PlatformAdapter = {
   ...deviceStorage(localStorage, secureStore),
+  supportImage: supportImageUpload((address, init) => fetch(address, init)),
+  chooseFiles,
+  chooseAlbum,
   request,
-  upload,
+  chooseVideo,
+  chooseImage,
   holdUpload: () => () => {},
-  chooseVideo: unavailable,
-  saveVideo: unavailable,
+  upload,
+  saveVideo,
+  saveImage,
+  saveView,
+  openDocument,
+  exportAudio,
 }

@@ -20,6 +20,8 @@ const PHONE_TEXTS = {
     'zh-CN': '最多可选 {count} 个，已保留前 {count} 个。',
     'en-US': 'You can choose up to {count}. The first {count} were kept.',
   },
+  tapTitle: { 'zh-CN': '可以选择文件了', 'en-US': 'Ready to choose a file' },
+  tapButton: { 'zh-CN': '选择文件', 'en-US': 'Choose' },
 } satisfies Record<string, Record<Locale, string>>
 
 export function phoneText(key: keyof typeof PHONE_TEXTS, count = 0) {

@@ -37,7 +37,7 @@ export function serviceRequest(send: Send): PlatformAdapter['request'] {
       status = reply.status
       text = await reply.text()
     } catch (error) {
-      throw platformError(0, transportFailure('request', error))
+      throw platformError(0, transportFailure(error))
     }
     const reply = checkReplyStatus(status, parsedBody(text))
     // A network's sign-in page answers 200 too; nothing is known then about what the service did.
@@ -63,10 +63,10 @@ export function parsedBody(text: string): unknown {
 }
 
 /** A lost connection in words that `requestErrorText` knows, whatever the browser calls it. */
-export function transportFailure(operation: string, error: unknown) {
+export function transportFailure(error: unknown) {
   const name = error instanceof Error ? error.name : ''
   const reason = name === 'TimeoutError' ? 'timeout' : name === 'AbortError' ? 'abort' : 'no connection'
-  return `${operation}:fail ${reason}`
+  return `request:fail ${reason}`
 }
 
 /** The reply body, or the failure that the status and the body stand for. */

@@ -1,8 +1,9 @@
 import { holdMedia } from './mediaFiles'
+import { fileFormat, kindOfFormat } from './mediaFormats'
 import { serviceRequest, transportFailure, type Send } from './request'
 import { deviceStorage, type KeyValueStore, type SecureStore } from './storage'
-import type { MediaKind, PickedFile, PlatformAdapter } from './types'
-import { checkUploadStatus, uploadForm } from './upload'
+import type { PickedFile, PlatformAdapter } from './types'
+import { checkUploadStatus, supportImageUpload, uploadForm } from './upload'
 import { uuid4 } from './uuid4'
 
 /** The local service in process. */
@@ -44,6 +45,7 @@ export function testPlatform(service: LocalService, overrides: Partial<PlatformA
     ...deviceStorage(plainStore(items), protectedStore()),
     request: serviceRequest(send),
     upload: (ticket, path, onProgress) => uploadInProcess(send, ticket, path, onProgress),
+    supportImage: supportImageUpload(send),
     holdUpload: () => () => {},
     chooseFiles: pickNext,
     chooseAlbum: pickNext,
@@ -62,16 +64,10 @@ export function testPlatform(service: LocalService, overrides: Partial<PlatformA
   }
 }
 
-const KINDS: [MediaKind, RegExp][] = [
-  ['video', /^(mp4|mov|m4v|webm)$/],
-  ['audio', /^(mp3|wav|flac|aac|m4a|ogg)$/],
-  ['image', /^(png|jpe?g|webp|gif)$/],
-]
-
 function pickedFile({ bytes, ...media }: TestMedia): PickedFile {
   const name = media.name ?? 'clip.mp4'
-  const format = media.format ?? name.slice(name.lastIndexOf('.') + 1).toLowerCase()
-  const kind = media.kind ?? KINDS.find(([, formats]) => formats.test(format))?.[0] ?? 'file'
+  const format = media.format ?? fileFormat({ name, type: '' })
+  const kind = media.kind ?? kindOfFormat(format)
   const content = bytes ?? new Uint8Array(Math.min(media.size ?? 2048, 65_536))
   const moving = kind === 'video' || kind === 'audio'
   return {
@@ -93,13 +89,13 @@ const uploadInProcess = (
   const stopped = new AbortController()
   const cancelled = new Promise<never>((_, reject) => {
     const abort = new DOMException('', 'AbortError')
-    stopped.signal.addEventListener('abort', () => reject(new Error(transportFailure('uploadFile', abort))))
+    stopped.signal.addEventListener('abort', () => reject(new Error(transportFailure(abort))))
   })
   const deliver = async () => {
     onProgress(0)
     const form = await uploadForm(ticket.formData, path)
     const reply = await send(ticket.url, { method: 'POST', body: form }).catch((error: unknown) => {
-      throw new Error(transportFailure('uploadFile', error))
+      throw new Error(transportFailure(error))
     })
     checkUploadStatus(reply.status)
     onProgress(100)

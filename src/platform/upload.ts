@@ -1,11 +1,13 @@
-import { transportFailure } from './request'
+import { exchange } from './exchange'
 import { fileName, readMedia } from './mediaFiles'
-import type { PlatformAdapter, UploadTicket } from './types'
+import { checkReplyStatus, type Send, transportFailure } from './request'
+import { serviceAddress } from './settings'
+import type { PlatformAdapter, ResponseEnvelope } from './types'
 
 /** 409 means that an earlier attempt already delivered the file. */
 const ACCEPTED = [200, 201, 204, 409]
 
-/** The multipart form of a file: the fields first, as upload targets demand. */
+/** The multipart form of a file: its fields first, as upload targets demand. */
 export async function uploadForm(fields: Record<string, string>, path: string) {
   const form = new FormData()
   for (const [name, value] of Object.entries(fields)) form.append(name, value)
@@ -19,38 +21,24 @@ export function checkUploadStatus(status: number) {
 
 /** Sends a local file to the target that the service named. */
 export const upload: PlatformAdapter['upload'] = (ticket, path, onProgress) => {
-  // `fetch` reports no progress of what it sends.
-  const transfer = new XMLHttpRequest()
-  let cancelled = false
-  return {
-    done: send(transfer, ticket, path, onProgress, () => cancelled),
-    cancel() {
-      cancelled = true
-      transfer.abort()
-    },
+  const stopped = new AbortController()
+  const send = async () => {
+    const body = await uploadForm(ticket.formData, path)
+    const { status } = await exchange(ticket.url, { body, signal: stopped.signal, onProgress })
+    checkUploadStatus(status)
   }
+  return { done: send(), cancel: () => stopped.abort() }
 }
 
-async function send(
-  transfer: XMLHttpRequest,
-  ticket: UploadTicket,
-  path: string,
-  onProgress: (percent: number) => void,
-  cancelled: () => boolean,
-) {
-  const form = await uploadForm(ticket.formData, path)
-  const aborted = new DOMException('', 'AbortError')
-  if (cancelled()) throw new Error(transportFailure('uploadFile', aborted))
-  const status = await new Promise<number>((resolve, reject) => {
-    const fail = (error?: unknown) => reject(new Error(transportFailure('uploadFile', error)))
-    transfer.upload.addEventListener('progress', (event) => {
-      if (event.lengthComputable) onProgress(Math.floor((event.loaded / event.total) * 100))
+/** Sends an image of the support chat, which goes straight to the service. */
+export function supportImageUpload(send: Send): Required<PlatformAdapter>['supportImage'] {
+  return async (sessionId, filePath, guestId, token) => {
+    const body = await uploadForm({ guestId }, filePath)
+    const address = serviceAddress(`/customer-service/session/${encodeURIComponent(sessionId)}/images`)
+    const headers = { 'Wembix-Token': token, 'Endpoint-Type': 'APP' }
+    const reply = await send(address, { method: 'POST', headers, body }).catch((error: unknown) => {
+      throw new Error(transportFailure(error))
     })
-    transfer.addEventListener('load', () => resolve(transfer.status))
-    transfer.addEventListener('error', () => fail())
-    transfer.addEventListener('abort', () => fail(aborted))
-    transfer.open('POST', ticket.url)
-    transfer.send(form)
-  })
-  checkUploadStatus(status)
+    return checkReplyStatus(reply.status, await reply.json()) as ResponseEnvelope
+  }
 }

@@ -1,0 +1,4 @@
+/** Offered by some browsers only. */
+interface Window {
+  showSaveFilePicker?: (options: { suggestedName: string }) => Promise<FileSystemFileHandle>
+}

@@ -1,0 +1,68 @@
+import { exchange } from './exchange'
+import { audioDuration, inspectVideo } from './inspectMedia'
+import { holdMedia, releaseMedia } from './mediaFiles'
+import type { TransferHandle, VideoPreview } from './types'
+
+/** Audio of the editor, held as a temporary file until released. */
+export interface AudioLease {
+  path: string
+  durationMs: number
+  release: () => void
+}
+
+type Progress = (percent: number) => void
+
+/** Fetches a file; only web addresses are followed. */
+export async function download(
+  address: string,
+  signal = new AbortController().signal,
+  onProgress?: Progress,
+) {
+  if (!/^https?:$/.test(new URL(address, location.href).protocol)) throw new Error('DOWNLOAD_FAILED')
+  const { status, file } = await exchange(address, { signal, onProgress })
+  if (status !== 200 || !file) throw new Error('DOWNLOAD_FAILED')
+  return file
+}
+
+/** Fetches a video to watch; its file is gone once released. */
+export function downloadVideoPreview(address: string, onProgress?: Progress): TransferHandle<VideoPreview> {
+  return leasedDownload(address, onProgress, 'VIDEO_PREVIEW_UNAVAILABLE', 'mp4', async (file) => {
+    const facts = await inspectVideo(file)
+    return facts.width > 0 && facts.height > 0 ? facts : undefined
+  })
+}
+
+/** Fetches a video or an audio file for the editor. */
+export function downloadEditorMedia(
+  address: string,
+  isVideo: boolean,
+  onProgress?: Progress,
+): TransferHandle<VideoPreview | AudioLease> {
+  if (isVideo) return downloadVideoPreview(address, onProgress)
+  return leasedDownload(address, onProgress, 'EDITOR_MEDIA_NOT_READY', 'wav', async (file) => {
+    const durationMs = Math.round((await audioDuration(file)) * 1000)
+    return durationMs > 0 ? { durationMs } : undefined
+  })
+}
+
+function leasedDownload<Facts>(
+  address: string,
+  onProgress: Progress | undefined,
+  failure: string,
+  format: string,
+  inspect: (file: Blob) => Promise<Facts | undefined>,
+): TransferHandle<Facts & { path: string; release: () => void }> {
+  const stopped = new AbortController()
+  const { signal } = stopped
+  const load = async () => {
+    const file = await download(address, signal, onProgress)
+    const facts = await inspect(file)
+    if (!facts || signal.aborted) throw new Error(failure)
+    const path = holdMedia(file, format)
+    return { ...facts, path, release: () => void releaseMedia(path) }
+  }
+  const done = load().catch(() => {
+    throw new Error(signal.aborted ? 'UPLOAD_CANCELLED' : failure)
+  })
+  return { done, cancel: () => stopped.abort() }
+}

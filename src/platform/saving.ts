@@ -1,0 +1,121 @@
+import { lookupText, storedLocale } from '@/i18n/texts'
+import { chooseAction } from './dialogs'
+import { download } from './downloads'
+import { isLocalMedia, readMedia } from './mediaFiles'
+
+const AUDIO_EXTENSION_PATTERN = /\.(mp3|wav|m4a|aac|flac|ogg|opus)$/i
+const NAME_LIMIT = 120
+
+/** A save dialog that closes sooner than anyone could was never shown. */
+const UNSEEN_MS = 150
+
+/** Saves a video to the album or to a file, as the user chooses. */
+export async function saveVideo(address: string, name: string) {
+  const locale = storedLocale()
+  const place = await chooseAction([lookupText('saveToAlbum', locale), lookupText('saveToFiles', locale)])
+  if (place === undefined) throw new Error('USER_CANCELLED')
+  const file = isLocalMedia(address) ? await readMedia(address) : await download(address)
+  const saved = await (place === 0 ? shareFile : saveFile)(file, fileNameFor(name, 'mp4'))
+  if (!saved) throw new Error('USER_CANCELLED')
+}
+
+export async function saveImage(address: string, name: string) {
+  const file = isLocalMedia(address) ? await readMedia(address) : await download(address)
+  const format = /^image\/(\w+)/.exec(file.type)?.[1] ?? 'png'
+  await saveToAlbum(file, fileNameFor(name, format))
+}
+
+/** Saves an audio file; false when the user left the save dialog. */
+export async function exportAudio(address: string, name: string) {
+  const path = address.replace(/[?#].*$/s, '')
+  const extension = (AUDIO_EXTENSION_PATTERN.exec(path) ?? AUDIO_EXTENSION_PATTERN.exec(name))?.[1]
+  if (!extension) throw new Error('AUDIO_EXPORT_FORMAT_UNKNOWN')
+  const file = isLocalMedia(address) ? await readMedia(address) : await download(address)
+  return await saveFile(file, audioFileName(name, extension))
+}
+
+export function audioFileName(name: string, extension: string) {
+  const bare = safeFileName(name.replace(AUDIO_EXTENSION_PATTERN, '')) || 'audio'
+  return `${bare}.${extension.toLowerCase()}`
+}
+
+/** Opens a document of the service in the browser's own viewer. */
+export async function openDocument(address: string) {
+  const file = await download(address)
+  // Whatever the address served, it is read as a document and never run as a page of ours.
+  const document = new Blob([file], { type: 'application/pdf' })
+  const viewer = navigator.pdfViewerEnabled && window.open(URL.createObjectURL(document))
+  if (!viewer) downloadFile(document, 'document.pdf')
+}
+
+type Snapshot = () => Promise<Blob>
+const snapshots = new Map<string, Snapshot>()
+
+/** Lets a view be saved as a picture: `draw` makes its PNG. The answer ends it. */
+export function registerSnapshot(elementId: string, draw: Snapshot) {
+  snapshots.set(elementId, draw)
+  return () => {
+    if (snapshots.get(elementId) === draw) snapshots.delete(elementId)
+  }
+}
+
+export async function saveView(elementId: string) {
+  const draw = snapshots.get(elementId)
+  if (!draw) throw new Error('SNAPSHOT_UNAVAILABLE')
+  await saveToAlbum(await draw(), 'wembix.png')
+}
+
+async function saveToAlbum(file: Blob, name: string) {
+  if (!(await shareFile(file, name))) throw new Error('USER_CANCELLED')
+}
+
+/** The way to a phone's album is its share sheet; elsewhere the file is downloaded. */
+async function shareFile(file: Blob, name: string) {
+  const files = [new File([file], name, { type: file.type })]
+  if (!navigator.userActivation?.isActive || !navigator.canShare?.({ files })) return downloadFile(file, name)
+  try {
+    await navigator.share({ files })
+    return true
+  } catch (error) {
+    return isAbort(error) ? false : downloadFile(file, name)
+  }
+}
+
+/** Asks where to save while the browser still allows it, which it does only shortly after a tap. */
+async function saveFile(file: Blob, name: string) {
+  if (!navigator.userActivation?.isActive || !window.showSaveFilePicker) return downloadFile(file, name)
+  const opened = performance.now()
+  let target: FileSystemFileHandle
+  try {
+    target = await window.showSaveFilePicker({ suggestedName: name })
+  } catch (error) {
+    const seen = performance.now() - opened > UNSEEN_MS
+    return isAbort(error) && seen ? false : downloadFile(file, name)
+  }
+  await file.stream().pipeTo(await target.createWritable())
+  return true
+}
+
+function downloadFile(file: Blob, name: string) {
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(file)
+  link.download = name
+  link.click()
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
+  return true
+}
+
+const isAbort = (error: unknown) => error instanceof DOMException && error.name === 'AbortError'
+
+/** A name with the format's extension, unless it already ends in one. */
+function fileNameFor(name: string, format: string) {
+  const safe = safeFileName(name) || 'wembix'
+  return /\.\w{2,5}$/.test(safe) ? safe : `${safe}.${format}`
+}
+
+// oxlint-disable-next-line no-control-regex -- file systems refuse control characters too
+const UNSAFE_IN_NAMES = /[\\/:*?"<>|\u0000-\u001f]/g
+
+function safeFileName(name: string) {
+  return name.replaceAll(UNSAFE_IN_NAMES, '_').trim().slice(0, NAME_LIMIT)
+}
