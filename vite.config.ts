@@ -14,5 +14,7 @@ export default defineConfig({
     include: ['{src,sandbox}/**/*.test.ts'],
     setupFiles: ['src/testSetup.ts'],
     environment: 'node',
+    // The style rules are read as text.
+    css: true,
   },
 })

@@ -1,4 +1,5 @@
 import { reactive, ref, toValue } from 'vue'
+import { CONTEXT_CLASS_MAP } from './contextClasses'
 import rulesText from './rules.css?raw'
 import tokensText from './tokens.css?raw'
 
@@ -18,6 +19,8 @@ const declarations = (text: string) =>
   Object.fromEntries(
     [...text.matchAll(/([\w-]+):\s*([^;]+);/g)].map(([, name = '', value = '']) => [name, value.trim()]),
   )
+
+const specificityOf = (selector: string) => selector.split('.').length - 1
 
 /** What one theme's rule in the token sheet sets. */
 function themeRule(name: string) {
@@ -40,13 +43,18 @@ export function themeTokens(theme: string): Readonly<Record<string, string>> {
 /** The rule table: the layout and text rules of the shared style sheet, in its order. */
 export const STYLE_RULES: readonly StyleRule[] = /* @__PURE__ */ readRules(rulesText)
 
+/** A descendant rule also stands, just ahead, under the class for it, as specific as the selector itself. */
 function readRules(sheet: string): StyleRule[] {
-  const blocks = sheet.replace(/\/\*[^]*?\*\//g, '').matchAll(/([^{}]+)\{([^}]*)\}/g)
-  return [...blocks].flatMap(([, selectors = '', body = '']) =>
-    selectors
-      .split(',')
-      .map((selector) => ({ selector: selector.trim(), values: declarations(body), media: '' })),
+  const contextOf = new Map(
+    Object.entries(CONTEXT_CLASS_MAP).map(([name, selector]) => [selector, `.${name}`]),
   )
+  const blocks = sheet.replace(/\/\*[^]*?\*\//g, '').matchAll(/([^{}]+)\{([^}]*)\}/g)
+  return [...blocks].flatMap(([, text = '', body = '']) => {
+    const selector = text.trim()
+    const context = contextOf.get(selector)?.repeat(specificityOf(selector))
+    const selectors = context ? [context, selector] : [selector]
+    return selectors.map((one) => ({ selector: one, values: declarations(body), media: '' }))
+  })
 }
 
 const frameSize = () => {
@@ -132,7 +140,7 @@ export function resolveStyle(element: ClassInput, ancestors: AncestorInput = [])
   for (const rule of STYLE_RULES) {
     if (!mediaMatches(rule.media, width, height)) continue
     if (!selectorMatches(compoundsOf(rule.selector), classes, levels)) continue
-    const specificity = rule.selector.split('.').length - 1
+    const specificity = specificityOf(rule.selector)
     for (const [property, value] of Object.entries(rule.values)) {
       if (specificity < (winning[property] ?? -1)) continue
       style[property] = value
