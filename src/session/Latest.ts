@@ -10,7 +10,13 @@ export class Latest {
   constructor(private readonly credential?: () => SessionCredential) {}
 
   begin() {
-    const turn = ++this.#turn
+    this.#turn++
+    return this.follow()
+  }
+
+  /** A test for work that joins the running turn without making it a late one. */
+  follow() {
+    const turn = this.#turn
     const start = this.credential?.()
     return () => {
       if (turn !== this.#turn) return false

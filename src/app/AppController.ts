@@ -1,0 +1,98 @@
+import { loadTexts, localizedMessage, lookupText, type Locale } from '@/i18n/texts'
+import { STORED_LOCALE_KEY } from '@/i18n/locale'
+import type { PlatformAdapter } from '@/platform/types'
+import { messageOf } from '@/session/messageOf'
+import { Audition } from './audition'
+import { toolNameKey } from './catalog'
+import { Glue } from './glue'
+import { createModels } from './models'
+import { Navigation } from './navigation'
+import { Quotes } from './quotes'
+import { Resume } from './resume'
+import { Runner } from './runner'
+import { Sources } from './sources'
+import { createState, STORED_THEME_KEY, TABS, type PageName, type Theme } from './state'
+import { Tools } from './tools'
+import { Works } from './works'
+
+/** Pages whose title is not the text of the page's own name. */
+const TITLE_KEYS: Partial<Record<PageName, string>> = {
+  canvas: 'canvas.title',
+  editor: 'editor.videoEdit',
+  cast: 'castAnnotation.pageTitle',
+  pricing: 'viewPlans',
+  developer: 'developerConsole',
+}
+
+const TOOL_PAGES: PageName[] = ['create', 'speech', 'voice-create', 'generation', 'avatar']
+
+/** The one object that owns the app's state: every model, the screen state and what the page's controls do. */
+export class AppController {
+  readonly state = createState()
+  readonly models
+  readonly runner = new Runner(this)
+  readonly audition = new Audition(this)
+  readonly navigation = new Navigation(this)
+  readonly works = new Works(this)
+  readonly quotes = new Quotes(this)
+  readonly sources = new Sources(this)
+  readonly tools = new Tools(this)
+  readonly resume = new Resume(this)
+  readonly glue = new Glue(this)
+
+  constructor(readonly platform: PlatformAdapter) {
+    this.models = createModels(platform, () => this.navigation.sessionExpired())
+  }
+
+  t = (key: string) => lookupText(key, this.state.locale)
+
+  message = (key: string, params?: Record<string, unknown>) =>
+    localizedMessage(key, this.state.locale, params)
+
+  /** The page is one of the tabs, which have no way back. */
+  get isRoot() {
+    return TABS.some((tab) => tab.key === this.state.page)
+  }
+
+  get activeTab() {
+    return this.state.page === 'canvas' ? 'agent' : this.state.page
+  }
+
+  get title() {
+    const { page, selectedTool } = this.state
+    if (page === 'generation' && selectedTool.key === 'image') return this.message('imageGeneration.title')
+    const key = TITLE_KEYS[page] ?? (TOOL_PAGES.includes(page) ? toolNameKey(selectedTool.key) : page)
+    return key.includes('.') ? this.message(key) : this.t(key)
+  }
+
+  /** The user's credits; null before the account is loaded. */
+  get totalCredits() {
+    return this.models.library.rights ? this.models.library.balance : null
+  }
+
+  setTheme = (theme: Theme) => {
+    this.state.theme = theme
+    localStorage.setItem(STORED_THEME_KEY, theme)
+  }
+
+  /** Every text follows at once, as soon as the other language is here. */
+  setLocale = (locale: Locale) =>
+    this.runner.run(async () => {
+      await loadTexts(locale)
+      this.state.locale = locale
+      localStorage.setItem(STORED_LOCALE_KEY, locale)
+    })
+
+  openLegal = (kind: string) => {
+    if (kind === 'terms' || kind === 'privacy') this.state.legalKind = kind
+  }
+
+  copyUrl = async (text: string) => {
+    try {
+      await navigator.clipboard.writeText(text)
+      this.state.notice = this.t('copied')
+    } catch (error) {
+      this.state.notice = messageOf(error)
+    }
+  }
+}

@@ -1,0 +1,32 @@
+import { toast } from '@/platform/dialogs'
+import type { MediaKind } from '@/platform/types'
+import type { AppController } from './AppController'
+
+const MAX_IMPORT = 99
+
+/** Small actions that cross several features. */
+export class Glue {
+  constructor(private readonly app: AppController) {}
+
+  /** A short toast with one of the shell's texts. */
+  say = (key: string) => toast(this.app.t(key))
+
+  /** Opens the library's import sheet and picks files for it. */
+  importMedia = async (kind: MediaKind, album = false) => {
+    const { models, runner, state } = this.app
+    if (!models.flow.owner) {
+      state.showLogin = true
+      return
+    }
+    state.importOpen = true
+    await runner.run(() => models.mediaImport.choose(kind, MAX_IMPORT, album))
+  }
+
+  uploadMedia = () =>
+    this.app.runner.run(async () => {
+      const { models, works } = this.app
+      await models.mediaImport.upload()
+      await works.loadAssets()
+      await works.loadAccount()
+    })
+}

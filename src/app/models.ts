@@ -1,0 +1,34 @@
+import type { PlatformAdapter } from '@/platform/types'
+import { CollectionsStore } from '@/services/tasks/CollectionsStore'
+import { BatchTaskStore } from '@/services/tasks/BatchTaskStore'
+import { MediaImport } from '@/services/tasks/MediaImport'
+import { PersonSwapStore } from '@/services/tasks/PersonSwapStore'
+import { TaskForm } from '@/services/tasks/TaskForm'
+import { AccountLibrary } from '@/session/AccountLibrary'
+import { AuthForm } from '@/session/AuthForm'
+import type { SessionCredential } from '@/session/records'
+import { SessionFlow } from '@/session/SessionFlow'
+import { SessionGuard } from '@/session/SessionGuard'
+
+/** Builds every model once. A new feature adds its row here, and its `clear` runs when the session ends. */
+export function createModels(device: PlatformAdapter, expired: () => void) {
+  const session = (): SessionCredential => ({ token: flow.token, owner: flow.owner })
+  const owner = () => flow.owner
+  const guard = new SessionGuard(device, session, expired)
+  const platform: PlatformAdapter = { ...device, request: guard.request }
+  const flow: SessionFlow = new SessionFlow(platform)
+  const library = new AccountLibrary(platform, session)
+
+  const features = {
+    library,
+    auth: new AuthForm(flow),
+    collections: new CollectionsStore(library),
+    mediaImport: new MediaImport(platform, library, owner),
+    taskForm: new TaskForm(),
+    batch: new BatchTaskStore(platform, library, owner),
+    personSwap: new PersonSwapStore(platform, library, session),
+  }
+  return { guard, flow, ...features, features: Object.values(features) as { clear: () => void }[] }
+}
+
+export type Models = ReturnType<typeof createModels>

@@ -1,0 +1,255 @@
+import { loadTexts, localizedMessage } from '@/i18n/texts'
+import { Latest } from '@/session/Latest'
+import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
+import type { AssetRecord, CostQuote, VoiceRecord } from '@/session/records'
+import type { SubmissionInput } from '@/session/TaskWorkbench'
+import type { AppController } from './AppController'
+
+const QUOTES_IN_FLIGHT = 4
+
+/** The price of the create screen's task, tied to the inputs it was made for, and the submission it allows. */
+export class Quotes {
+  readonly #latest = new Latest()
+  #quotedSignature = ''
+
+  constructor(private readonly app: AppController) {}
+
+  get canSubmit() {
+    const { models, state } = this.app
+    const { batch, flow, mediaImport, personSwap, taskForm } = models
+    const tool = state.selectedTool.key
+    const idle = !flow.busy && !batch.busy && !mediaImport.busy && !personSwap.busy
+    const free = !batch.pending && !personSwap.pending && !flow.recovery?.submitStarted
+    const priced = state.quote && !state.quoteLoading && !state.quoteError
+    if (!idle || !free || !priced || !flow.recovery?.assetId) return false
+    if (state.quote!.remaining < state.quote!.cost) return false
+    if (tool === 'erase' && state.freeRemaining !== null && state.freeRemaining <= 0) return false
+    if (tool === 'face' && !(state.portraitFileId && state.portraitAgreed)) return false
+    try {
+      taskForm.validate(tool)
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  reset = () => {
+    const { state } = this.app
+    this.#latest.drop()
+    this.#quotedSignature = ''
+    state.quote = null
+    state.freeRemaining = null
+    state.quoteError = ''
+    state.quoteLoading = false
+    state.submitConfirm = false
+  }
+
+  /** Works the price out anew; the newest inputs win. */
+  estimate = async () => {
+    const { models, runner, state } = this.app
+    this.reset()
+    if (!models.flow.owner || !models.flow.video) return
+    const current = this.#latest.begin()
+    state.quoteLoading = true
+    try {
+      const quote = await this.#price(current)
+      if (!current()) return
+      state.quote = quote
+      this.#quotedSignature = quote ? this.#signature() : ''
+    } catch (error) {
+      if (current()) state.quoteError = runner.errorText(error)
+    } finally {
+      if (current()) state.quoteLoading = false
+    }
+  }
+
+  /** Opens the confirmation after the last checks. */
+  submit = () => {
+    const { models, runner, state, t } = this.app
+    const tool = state.selectedTool.key
+    if (this.#signature() !== this.#quotedSignature) {
+      void this.estimate()
+      state.notice = t('quoteChanged')
+      return
+    }
+    try {
+      models.taskForm.validate(tool)
+    } catch (error) {
+      state.notice = runner.errorText(error)
+      return
+    }
+    state.submitConfirm = true
+  }
+
+  confirmSubmit = async () => {
+    const { models, navigation, runner, state } = this.app
+    const { batch, flow } = models
+    state.submitConfirm = false
+    await runner.run(async () => {
+      await batch.loadLimits()
+      this.#checkMedia()
+      const cost = state.quote?.cost ?? -1
+      if (this.#isSwap) {
+        await this.#submitSwap(cost)
+      } else if (batch.assets.length > 1) {
+        const { confirmedCost, portraitAgreed, ...task } = this.#submission(cost)
+        await batch.submit(task, cost)
+      } else {
+        await flow.submit(this.#submission(cost))
+      }
+      await navigation.returnHome()
+    }, 'submitDone')
+  }
+
+  get #isSwap() {
+    const { selectedTool, faceMode } = this.app.state
+    return selectedTool.key === 'face' && faceMode !== 'face'
+  }
+
+  /** Everything that the price depends on. */
+  #signature() {
+    const { models, state } = this.app
+    const { batch, flow, taskForm } = models
+    return JSON.stringify({
+      tool: state.selectedTool.key,
+      form: taskForm.payload(state.selectedTool.key),
+      assets: batch.assets.map((asset) => ({ id: asset.id, duration: asset.timeSpan })),
+      faceMode: state.faceMode,
+      asset: flow.recovery?.assetId ?? null,
+      duration: flow.video?.duration ?? null,
+      originalLang: taskForm.originalLang,
+      destLang: taskForm.destLang,
+      remove: taskForm.removeSubtitle,
+      burn: taskForm.burnSubtitle,
+      lip: taskForm.lipSync,
+      portrait: state.portraitFileId,
+    })
+  }
+
+  #checkMedia() {
+    const { models, sources, state } = this.app
+    const { batch, flow } = models
+    batch.checkCount(Math.max(1, batch.assets.length), sources.taskType)
+    for (const asset of batch.assets) sources.checkAsset(asset)
+    if (!batch.assets.length && flow.video) sources.check(flow.video, sources.videoConstraint)
+    if (state.selectedTool.key === 'lip' && state.lipAudio)
+      sources.checkAsset(state.lipAudio, LIP_AUDIO_LIMIT)
+  }
+
+  async #price(current: () => boolean): Promise<CostQuote | null> {
+    const { models, state } = this.app
+    const { batch } = models
+    if (!batch.videoLimits) await batch.loadLimits()
+    if (!current()) return null
+    this.#checkMedia()
+    if (this.#isSwap) return this.#priceSwap(current)
+    if (state.selectedTool.key === 'translate') await this.#findVoice(current)
+    if (current() && state.selectedTool.key === 'erase') await this.#checkFreeQuota(current)
+    return current() ? this.#priceItems(current) : null
+  }
+
+  async #priceSwap(current: () => boolean) {
+    const { models, state, totalCredits } = this.app
+    const { personSwap } = models
+    if (!personSwap.models.length) await personSwap.load()
+    if (!current()) return null
+    if (!personSwap.available) throw new Error(`modal.${state.faceMode}Swap.unavailable`)
+    const videos = await this.#swapSources()
+    if (!videos.length || !current()) return null
+    const prices = videos.map((video) => personSwap.quote(video))
+    if (prices.includes(undefined)) throw new Error('QUOTE_UNAVAILABLE')
+    const cost = prices.reduce<number>((sum, price) => sum + price!, 0)
+    return { cost, remaining: totalCredits ?? 0, details: [] }
+  }
+
+  async #swapSources(): Promise<AssetRecord[]> {
+    const { batch, collections, flow } = this.app.models
+    if (batch.assets.length) return batch.assets
+    return flow.recovery?.assetId ? [await collections.assetDetail(flow.recovery.assetId)] : []
+  }
+
+  /** Single-voice dubbing starts with a voice that speaks the target language. */
+  async #findVoice(current: () => boolean) {
+    const { library, taskForm } = this.app.models
+    const { destLang, translationMode, voice } = taskForm
+    if (translationMode !== 'dub-single' || speaks(voice, destLang)) return
+    const body = { offset: 0, limit: 20, langList: [destLang] }
+    const { items } = await library.api<{ items: VoiceRecord[] }>(
+      '/timbre/discover/recommended',
+      'POST',
+      body,
+    )
+    if (current()) taskForm.voice = items.find((item) => speaks(item, destLang))
+  }
+
+  async #checkFreeQuota(current: () => boolean) {
+    const { models, state } = this.app
+    const { enabled, needPay, remaining } = await models.flow.quota('view')
+    if (!current()) return
+    if (needPay) throw new Error('PAYMENT_NOT_READY')
+    if (!enabled) return
+    state.freeRemaining = remaining
+    if (remaining < Math.max(1, models.batch.assets.length)) throw new Error('PAYMENT_NOT_READY')
+  }
+
+  async #priceItems(current: () => boolean): Promise<CostQuote | null> {
+    const { models, state } = this.app
+    const { batch, flow, library, taskForm } = models
+    const single = { id: flow.recovery?.assetId ?? 0, timeSpan: flow.video?.duration ?? 0 }
+    const items = batch.assets.length ? batch.assets : [single]
+    const quotes: CostQuote[] = []
+    let next = 0
+    const work = async () => {
+      while (next < items.length && current()) {
+        const index = next++
+        const body = taskForm.quote(state.selectedTool.key, Number(items[index]!.timeSpan))
+        quotes[index] = await library.api<CostQuote>('/user/right/take/off/right/describe', 'POST', body)
+      }
+    }
+    await Promise.all(Array.from({ length: Math.min(QUOTES_IN_FLIGHT, items.length) }, work))
+    if (!current()) return null
+    const total = {
+      cost: quotes.reduce((sum, quote) => sum + quote.cost, 0),
+      remaining: Math.min(...quotes.map((quote) => quote.remaining)),
+      details: quotes.flatMap((quote) => quote.details ?? []),
+    }
+    const valid = Number.isInteger(total.cost) && total.cost >= 0 && Number.isFinite(total.remaining)
+    if (!valid) throw new Error('QUOTE_CHANGED')
+    batch.quotes = Object.fromEntries(items.map((item, index) => [String(item.id), quotes[index]!]))
+    return total
+  }
+
+  /** The task as the service takes it, with the consent and the confirmed price. */
+  #submission(confirmedCost: number): SubmissionInput {
+    const { models, state } = this.app
+    const { faceMode, lipAudio, portraitAgreed, portraitFileId, selectedTool } = state
+    if (selectedTool.key === 'face' && faceMode === 'face') {
+      return { taskType: 15, imageS3Id: portraitFileId, portraitAgreed, confirmedCost }
+    }
+    if (selectedTool.key === 'lip') {
+      return { taskType: 10, ...(lipAudio && { audioAssetId: lipAudio.id }), confirmedCost }
+    }
+    return { ...models.taskForm.payload(selectedTool.key), confirmedCost }
+  }
+
+  async #submitSwap(cost: number) {
+    const { models, state } = this.app
+    const portraitId = state.portraitAssetId || (await this.#portraitAsset())
+    // The model is instructed in Chinese, whatever language the app shows.
+    await loadTexts('zh-CN')
+    const prompt = localizedMessage(`modal.${state.faceMode}Swap.editPrompt`, 'zh-CN')
+    await models.personSwap.submit(await this.#swapSources(), portraitId, prompt, cost)
+  }
+
+  async #portraitAsset() {
+    const { models, state } = this.app
+    const path = `/file/app-upload/${state.portraitFileId}/media-asset`
+    const { id } = await models.library.api<{ id: number }>(path, 'POST', { name: 'portrait', duration: 0 })
+    return id
+  }
+}
+
+function speaks(voice: VoiceRecord | undefined, language: string) {
+  if (!voice) return false
+  return voice.supportedLanguages ? voice.supportedLanguages.includes(language) : voice.lang === language
+}

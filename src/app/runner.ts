@@ -1,0 +1,116 @@
+import { localizedMessage, lookupText } from '@/i18n/texts'
+import { toast } from '@/platform/dialogs'
+import { requestErrorText } from '@/platform/request'
+import { ServiceError } from '@/platform/ServiceError'
+import { isUserCancelled } from '@/services/canvas/isUserCancelled'
+import { messageOf } from '@/session/messageOf'
+import type { AppController } from './AppController'
+import type { PageName } from './state'
+
+/** The app's own failure codes and the flat texts that explain them. */
+export const ERROR_TEXT_KEYS: Record<string, string> = {
+  LOGIN_REQUIRED: 'loginRequired',
+  SESSION_CHANGED: 'sessionChanged',
+  PAYMENT_NOT_READY: 'paidBlocked',
+  WEB_EDITOR_REQUIRED: 'webExport',
+  CONSENT_REQUIRED: 'consentNeeded',
+  INVALID_LANGUAGE: 'invalidLanguage',
+  BATCH_LIMIT_EXCEEDED: 'batchLimitExceeded',
+  INVALID_IMAGE: 'invalidImage',
+  INVALID_VIDEO: 'invalidAsset',
+  INSUFFICIENT_CREDITS: 'insufficient',
+  QUOTE_CHANGED: 'quoteChanged',
+  SUBMIT_UNKNOWN: 'pendingHint',
+  SECURE_STORAGE_ERROR: 'speechRecoveryStorageFailed',
+  ALREADY_SUBMITTED: 'pendingHint',
+  UPLOAD_CANCELLED: 'cancelUpload',
+  RESULT_NOT_READY: 'processing',
+  BUSY: 'loading',
+  NO_ASSET: 'chooseSource',
+  NO_VIDEO: 'chooseSource',
+}
+
+const EXPORT_TEXT_KEYS: Record<string, string> = {
+  AUDIO_EXPORT_FORMAT_UNKNOWN: 'audioFormatUnknown',
+  EDITOR_DOCUMENT_EXPORT_FAILED: 'fileSaveFailed',
+}
+
+interface Poll {
+  delay: number
+  /** Whether what the page shows still runs on the service. */
+  due: (app: AppController) => boolean
+  tick: (app: AppController) => Promise<void>
+}
+
+/** What the one polling timer keeps up to date, by page. A new feature adds its row here. */
+const POLLS: Partial<Record<PageName, Poll>> = {
+  detail: {
+    delay: 5000,
+    due: ({ state }) => state.detail?.status === 0,
+    tick: ({ works }) => works.refreshDetail(),
+  },
+  home: {
+    delay: 10_000,
+    due: ({ models }) => models.library.works.records.some((work) => work.status === 0),
+    tick: ({ works }) => works.loadWorks(),
+  },
+}
+
+/** Runs what the user asked for and tells of its failures; keeps the one polling timer. */
+export class Runner {
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(private readonly app: AppController) {}
+
+  /** Runs an action of the user. It never fails itself, so callers go on after a failure. */
+  async run(action: () => unknown, successKey = '') {
+    const { state } = this.app
+    const { page } = state
+    state.notice = ''
+    try {
+      await action()
+      if (successKey) toast(lookupText(successKey, state.locale))
+    } catch (error) {
+      if (state.page !== page || isUserCancelled(error)) return
+      state.notice = this.errorText(error)
+      toast(state.notice)
+    }
+  }
+
+  /** Runs a load that nobody asked for: it reports its failure, but never takes a notice away that is being read. */
+  async background(load: () => Promise<unknown>) {
+    const { state } = this.app
+    const { page } = state
+    try {
+      await load()
+    } catch (error) {
+      if (state.page === page && !state.notice) state.notice = this.errorText(error)
+    }
+  }
+
+  errorText(error: unknown) {
+    const { locale } = this.app.state
+    const message = messageOf(error)
+    const key = EXPORT_TEXT_KEYS[message]
+    if (key) return lookupText(key, locale)
+    if (error instanceof ServiceError && error.code === 201) return lookupText('sessionExpired', locale)
+    if (message.startsWith('modal.')) return localizedMessage(message, locale)
+    const flat = Object.hasOwn(ERROR_TEXT_KEYS, message) ? ERROR_TEXT_KEYS[message] : undefined
+    return flat ? lookupText(flat, locale) : requestErrorText(message, locale)
+  }
+
+  /** Starts the timer that fits the page shown, or none. */
+  schedule() {
+    this.stop()
+    const { models, navigation, state } = this.app
+    const poll = POLLS[state.page]
+    if (!navigation.shown || !models.flow.owner || !poll?.due(this.app)) return
+    this.#timer = setTimeout(() => {
+      void poll.tick(this.app).finally(() => this.schedule())
+    }, poll.delay)
+  }
+
+  stop() {
+    clearTimeout(this.#timer)
+  }
+}

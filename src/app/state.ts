@@ -1,0 +1,102 @@
+import { reactive } from 'vue'
+import { appLocale } from '@/i18n/texts'
+import type { AssetRecord, CostQuote, VoiceRecord, WorkRecord } from '@/session/records'
+import { TOOL_CATALOG } from './catalog'
+
+export type TabName = 'home' | 'agent' | 'assets' | 'voices'
+export type PageName =
+  | TabName
+  | 'create'
+  | 'speech'
+  | 'voice-create'
+  | 'generation'
+  | 'avatar'
+  | 'canvas'
+  | 'editor'
+  | 'cast'
+  | 'detail'
+  | 'works'
+  | 'support'
+  | 'pricing'
+  | 'developer'
+  | 'account'
+  | 'account-extras'
+  | 'rights'
+
+export type Theme = 'light' | 'dark'
+export type FaceMode = 'face' | 'head' | 'person'
+export type DetailSource = 'result' | 'original'
+
+export const TABS: { key: TabName; icon: string }[] = [
+  { key: 'home', icon: 'studio' },
+  { key: 'agent', icon: 'agent' },
+  { key: 'assets', icon: 'my_works' },
+  { key: 'voices', icon: 'voice_library' },
+]
+
+export const STORED_THEME_KEY = 'wb-theme'
+
+/** What belongs to the signed-in user and ends with the session. */
+function sessionState() {
+  return {
+    legalKind: '' as '' | 'terms' | 'privacy',
+    submitConfirm: false,
+    /** Cover addresses by file id. */
+    covers: {} as Record<string, string>,
+    /** The name shown above the works list when it is narrowed to one asset. */
+    workScopeName: '',
+    languagePicker: '' as '' | 'original' | 'target',
+    sourcePreviewOpen: false,
+    faceMode: 'face' as FaceMode,
+    portraitPath: '',
+    portraitAgreed: false,
+    portraitFileId: 0,
+    /** 0 while the portrait was uploaded from the phone and is no asset yet. */
+    portraitAssetId: 0,
+    lipAudio: null as AssetRecord | null,
+    quote: null as CostQuote | null,
+    quoteLoading: false,
+    quoteError: '',
+    /** Free erase uses left; null while no free quota is in force. */
+    freeRemaining: null as number | null,
+    videoPickerOpen: false,
+    audioPickerOpen: false,
+    imagePickerOpen: false,
+    regionOpen: false,
+    voicePickerOpen: false,
+    importOpen: false,
+    detail: null as WorkRecord | null,
+    detailSource: 'result' as DetailSource,
+    detailUrl: '',
+    detailError: '',
+    detailLoading: false,
+  }
+}
+
+/** The screen state of the one page. */
+export function createState() {
+  return reactive({
+    page: 'home' as PageName,
+    theme: (localStorage.getItem(STORED_THEME_KEY) === 'dark' ? 'dark' : 'light') as Theme,
+    locale: appLocale,
+    selectedTool: TOOL_CATALOG[0]!,
+    notice: '',
+    showLogin: false,
+    toolsOpen: false,
+    accountError: '',
+    ...sessionState(),
+    // The audition player; it stops by itself when the session ends.
+    currentVoice: null as VoiceRecord | null,
+    /** The voice that is playing, or "task:" and the id of a work. */
+    playingVoice: '',
+    playingAudioUrl: '',
+    audioTime: 0,
+    audioDuration: 0,
+  })
+}
+
+export type AppState = ReturnType<typeof createState>
+
+export function resetSessionState(state: AppState) {
+  Object.assign(state, sessionState())
+}

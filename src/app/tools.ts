@@ -1,0 +1,79 @@
+import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
+import type { AssetRecord } from '@/session/records'
+import type { ToolEntry } from './catalog'
+import type { AppController } from './AppController'
+import type { PageName } from './state'
+
+/** Tools with a page of their own; the others share the create screen. */
+const TOOL_PAGE: Record<string, PageName> = {
+  tts: 'speech',
+  clone: 'voice-create',
+  voice: 'voice-create',
+  generate: 'generation',
+  image: 'generation',
+  canvas: 'canvas',
+  avatar: 'avatar',
+}
+
+const SINGLE_MATERIAL = ['image', 'avatar', 'clone', 'voice']
+
+/** Opens the tools and feeds them what was chosen in the library. */
+export class Tools {
+  constructor(private readonly app: AppController) {}
+
+  openTool = async (tool: ToolEntry) => {
+    const { models, navigation, quotes, resume, runner, sources, state, t } = this.app
+    const { batch, collections, flow } = models
+    state.toolsOpen = false
+    if (batch.busy) return
+    if (batch.pending) {
+      navigation.go('create')
+      state.notice = t('pendingHint')
+      return
+    }
+    const page = TOOL_PAGE[tool.key]
+    if (page) {
+      state.selectedTool = tool
+      navigation.go(page)
+      return
+    }
+    if (flow.busy) return
+    if (flow.submissionUnknown) return resume.resume()
+    if (flow.recovery?.submitStarted) flow.startDraft()
+    state.selectedTool = tool
+    if (flow.owner) await collections.loadScope()
+    quotes.reset()
+    navigation.go('create')
+    if (!flow.owner) {
+      state.showLogin = true
+      return
+    }
+    await sources.loadLanguages()
+    await runner.run(() => batch.loadLimits())
+    await quotes.estimate()
+  }
+
+  /** Opens a tool with assets of the library as its sources. */
+  useAssets = async (assets: AssetRecord[], tool: ToolEntry) => {
+    const { glue, quotes, runner, sources, state, t } = this.app
+    const [first] = assets
+    if (!first) return
+    const lipAudio = tool.key === 'lip' && first.kind === 'audio'
+    if (assets.length > 1 && (SINGLE_MATERIAL.includes(tool.key) || lipAudio)) {
+      state.notice = t('singleMaterialRequired')
+      glue.say('singleMaterialRequired')
+      return
+    }
+    await this.openTool(tool)
+    if (state.page !== 'create' || state.showLogin || sources.locked) return
+    await runner.run(async () => {
+      if (lipAudio) {
+        sources.checkAsset(first, LIP_AUDIO_LIMIT)
+        state.lipAudio = first
+      } else {
+        sources.useVideos(assets)
+      }
+      await quotes.estimate()
+    })
+  }
+}

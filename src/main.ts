@@ -1,0 +1,12 @@
+import { createApp } from 'vue'
+import { appLocale, loadTexts, storedLocale } from '@/i18n/texts'
+import '@/style/index.css'
+
+appLocale.value = storedLocale()
+
+// The page's code and the texts of its language are fetched side by side.
+const [{ default: index }] = await Promise.all([
+  import('./pages/index/index.vue'),
+  loadTexts(appLocale.value),
+])
+createApp(index).mount('#app')

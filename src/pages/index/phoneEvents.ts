@@ -1,0 +1,52 @@
+import { watchEffect } from 'vue'
+import type { AppController } from '@/app/AppController'
+
+const GUARD = 'wembix-back'
+const NAVIGATION_BAR = { light: '#f9fafb', dark: '#151210' }
+
+/** Follows what the phone tells the page: shown and hidden, the back key. Gives the way to stop. */
+export function followPhone(app: AppController) {
+  const { navigation } = app
+  const events = new AbortController()
+  const options = { signal: events.signal }
+
+  const showOrHide = () => void (document.hidden ? navigation.hide() : navigation.show())
+  document.addEventListener('visibilitychange', showOrHide, options)
+  showOrHide()
+
+  // The back key takes this entry off. Browsers skip entries that were made without a tap, so the first tap makes it.
+  const guard = () => {
+    if (history.state !== GUARD) history.pushState(GUARD, '')
+  }
+  addEventListener('pointerdown', guard, { ...options, capture: true })
+  addEventListener('keydown', guard, { ...options, capture: true })
+  addEventListener(
+    'popstate',
+    () => {
+      if (navigation.backPress()) guard()
+      else history.back()
+    },
+    options,
+  )
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) navigation.backPress()
+    },
+    options,
+  )
+
+  const stopPainting = watchEffect(() => paintBrowser(app))
+  return () => {
+    events.abort()
+    stopPainting()
+    navigation.dispose()
+  }
+}
+
+/** The language and the colours of what lies around the page. */
+function paintBrowser({ state }: AppController) {
+  document.documentElement.lang = state.locale
+  document.documentElement.style.colorScheme = state.theme
+  document.querySelector('meta[name=theme-color]')?.setAttribute('content', NAVIGATION_BAR[state.theme])
+}
