@@ -1,11 +1,18 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
+import { loadEnv } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { sandbox } from './sandbox/vitePlugin.ts'
+import { contentPolicy } from './scripts/contentPolicy.mjs'
 import { texts } from './scripts/textsPlugin.mjs'
 
-export default defineConfig({
-  plugins: [vue(), texts(), sandbox()],
+export default defineConfig(({ mode }) => ({
+  plugins: [
+    vue(),
+    texts(),
+    sandbox(),
+    contentPolicy(loadEnv(mode, import.meta.dirname).VITE_SERVICE_BASE_URL),
+  ],
   resolve: { alias: { '@': fileURLToPath(new URL('src', import.meta.url)) } },
   server: { host: 'localhost', port: 5173 },
   preview: { host: 'localhost', port: 4173 },
@@ -17,4 +24,4 @@ export default defineConfig({
     // The style rules are read as text.
     css: true,
   },
-})
+}))
