@@ -6,7 +6,7 @@ import type { PageResult } from './records'
 type Loader<T> = (page: number, keyword: string, filter: string) => Promise<PageResult<T>>
 
 /** A collection loaded page by page; only the newest request may write. */
-export class PagedList<T> extends Model {
+export class PagedList<T extends { id: unknown }> extends Model {
   records: T[] = []
   total = 0
   /** The last page loaded; 0 when none. */
@@ -52,9 +52,13 @@ export class PagedList<T> extends Model {
     try {
       const reply = await this.load(page, this.keyword, this.filter)
       if (!current()) return
-      this.records = replace ? reply.records : [...this.records, ...reply.records]
+      const known = replace ? [] : this.records
+      const ids = new Set(known.map(({ id }) => id))
+      // What was added meanwhile moves the pages on, so a further page may bring records again.
+      this.records = [...known, ...reply.records.filter(({ id }) => !ids.has(id))]
       this.page = page
-      this.total = reply.total
+      // An empty page is the end, whatever the total says.
+      this.total = reply.records.length ? reply.total : this.records.length
     } catch (error) {
       if (current()) this.error = messageOf(error)
     } finally {
