@@ -1,0 +1,109 @@
+import {
+  closeSync,
+  createReadStream,
+  mkdirSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
+import { writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+
+/** The bytes of all files, under numbers of our own: in a folder, or in memory when none is given. */
+export class ByteStore {
+  #memory = new Map<number, Buffer>()
+  #next = 1
+
+  constructor(private readonly folder?: string) {
+    if (folder) mkdirSync(folder, { recursive: true })
+  }
+
+  /** Takes a file as it arrives; one that isn't exactly as long as announced is thrown away. */
+  async receive(content: AsyncIterable<Buffer>, size: number) {
+    const key = this.#next++
+    let received = 0
+    const chunks: Buffer[] = []
+    const part = this.folder && `${this.#path(key)}.part`
+    const file = part ? await open(part, 'w') : undefined
+    try {
+      for await (const chunk of content) {
+        received += chunk.length
+        if (received > size) continue
+        if (file) await file.write(chunk)
+        else chunks.push(Buffer.from(chunk))
+      }
+    } catch (error) {
+      received = -1
+      throw error
+    } finally {
+      await file?.close()
+      if (part && received !== size) rmSync(part, { force: true })
+    }
+    if (received !== size) return undefined
+    if (part) renameSync(part, this.#path(key))
+    else this.#memory.set(key, Buffer.concat(chunks))
+    return key
+  }
+
+  put(bytes: Buffer) {
+    const key = this.#next++
+    if (this.folder) writeFileSync(this.#path(key), bytes)
+    else this.#memory.set(key, bytes)
+    return key
+  }
+
+  size(key: number) {
+    return this.folder ? statSync(this.#path(key)).size : this.#bytes(key).length
+  }
+
+  /** A few bytes at once, for looking into a file. */
+  slice(key: number, start: number, length: number): Buffer {
+    if (!this.folder) return this.#bytes(key).subarray(start, start + length)
+    const file = openSync(this.#path(key), 'r')
+    try {
+      const buffer = Buffer.alloc(length)
+      return buffer.subarray(0, readSync(file, buffer, 0, length, start))
+    } finally {
+      closeSync(file)
+    }
+  }
+
+  /** The bytes from start to end, both included. */
+  stream(key: number, start: number, end: number): ReadableStream<Uint8Array> | Uint8Array<ArrayBuffer> {
+    if (!this.folder) return new Uint8Array(this.#bytes(key).subarray(start, end + 1))
+    return Readable.toWeb(createReadStream(this.#path(key), { start, end })) as ReadableStream<Uint8Array>
+  }
+
+  path(key: number) {
+    return this.folder ? this.#path(key) : undefined
+  }
+
+  remove(key: number) {
+    if (this.folder) rmSync(this.#path(key), { force: true })
+    else this.#memory.delete(key)
+  }
+
+  clear() {
+    this.#memory.clear()
+    if (!this.folder) return
+    rmSync(this.folder, { recursive: true, force: true })
+    mkdirSync(this.folder, { recursive: true })
+  }
+
+  close() {
+    this.#memory.clear()
+    if (this.folder) rmSync(this.folder, { recursive: true, force: true })
+  }
+
+  #bytes(key: number) {
+    return this.#memory.get(key) ?? Buffer.alloc(0)
+  }
+
+  #path(key: number) {
+    return join(this.folder ?? '', String(key))
+  }
+}

@@ -1,0 +1,74 @@
+import { serviceDay, serviceTime } from './clock.ts'
+import type { LedgerEntry, Task, User } from './records.ts'
+import { Refusal } from './refusals.ts'
+
+export const DAILY_CREDITS = 20
+const STARTING_CREDITS = 2000
+
+/** One ledger; every balance is the sum of its entries. */
+export class Credits {
+  readonly entries: LedgerEntry[] = []
+
+  constructor(private readonly nextId: () => number) {}
+
+  of(user: User) {
+    return this.entries.filter((entry) => entry.owner === user.id)
+  }
+
+  balance(user: User) {
+    let total = 0
+    let plan = 0
+    for (const entry of this.of(user)) {
+      total += entry.amount
+      plan += entry.planAmount
+    }
+    return { total, plan, packs: total - plan }
+  }
+
+  welcome(user: User, time = Date.now()) {
+    this.#add(user, { type: 'grant', amount: STARTING_CREDITS, planAmount: 0, title: '新用户积分', time })
+  }
+
+  checkedIn(user: User) {
+    const today = serviceDay(Date.now())
+    return this.of(user).some((entry) => entry.type === 'checkin' && entry.time.startsWith(today))
+  }
+
+  checkIn(user: User) {
+    if (this.checkedIn(user)) throw new Refusal('checkedIn')
+    this.#add(user, { type: 'checkin', amount: DAILY_CREDITS, planAmount: 0, title: '每日签到' })
+  }
+
+  /** The plan's credits go first. */
+  charge(user: User, cost: number, task: Task) {
+    const balance = this.balance(user)
+    if (cost > balance.total) throw new Refusal('creditsShort', { cost })
+    const planAmount = -Math.min(cost, Math.max(0, balance.plan))
+    const { name: title } = task.plan
+    this.#add(user, { type: 'charge', amount: -cost, planAmount, title, task, time: task.createTime })
+  }
+
+  /** Gives back what a failed task took, to where it came from. */
+  refund(user: User, task: Task) {
+    const taken = this.entries.filter((entry) => entry.taskId === task.id)
+    const amount = -taken.reduce((sum, entry) => sum + entry.amount, 0)
+    const planAmount = -taken.reduce((sum, entry) => sum + entry.planAmount, 0)
+    if (amount > 0) this.#add(user, { type: 'refund', amount, planAmount, title: task.plan.name, task })
+  }
+
+  #add(
+    user: User,
+    entry: Pick<LedgerEntry, 'type' | 'amount' | 'planAmount' | 'title'> & { task?: Task; time?: number },
+  ) {
+    const { task, time = Date.now(), ...rest } = entry
+    this.entries.push({
+      id: this.nextId(),
+      owner: user.id,
+      time: serviceTime(time),
+      ...rest,
+      balance: this.balance(user).total + entry.amount,
+      taskId: task?.id ?? null,
+      taskType: task?.plan.taskType ?? null,
+    })
+  }
+}

@@ -1,0 +1,56 @@
+const EFFECTS = ['lose-reply', 'never-arrives', 'refuse', 'delay', 'status'] as const
+
+export interface Fault {
+  method: string
+  /** Below "/wembix", or a whole path of the service; "*" matches anything. */
+  path: string
+  effect: (typeof EFFECTS)[number]
+  /** How many requests it meets; one when absent. */
+  times?: number
+  code?: number
+  message?: string
+  ms?: number
+  status?: number
+}
+
+/** The connection ended without a reply. Fails as a browser's own request does. */
+export class ConnectionCut extends TypeError {
+  constructor() {
+    super('Failed to fetch')
+  }
+}
+
+/** Troubles that the next requests meet, for trying how the app bears them. */
+export class Faults {
+  #waiting: { fault: Fault; left: number; pattern: RegExp }[] = []
+
+  add(fault: Fault) {
+    if (!EFFECTS.includes(fault.effect)) throw new Error(`Unknown effect: ${fault.effect}`)
+    const path = fault.path.replace(/^\/wembix(?=\/)/, '')
+    const escaped = path.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '.*')
+    this.#waiting.push({ fault, left: fault.times ?? 1, pattern: new RegExp(`^${escaped}$`) })
+  }
+
+  clear() {
+    this.#waiting = []
+  }
+
+  /** Whether some request may still lose its connection. */
+  get cutting() {
+    return this.#waiting.some(
+      ({ fault }) => fault.effect === 'lose-reply' || fault.effect === 'never-arrives',
+    )
+  }
+
+  /** The fault that this request meets, counted as met. */
+  meet(method: string, path: string) {
+    const [plain = ''] = path.split('?')
+    const index = this.#waiting.findIndex(
+      ({ fault, pattern }) =>
+        ['*', method].includes(fault.method.toUpperCase()) && (pattern.test(plain) || pattern.test(path)),
+    )
+    const met = this.#waiting[index]
+    if (met && --met.left <= 0) this.#waiting.splice(index, 1)
+    return met?.fault
+  }
+}

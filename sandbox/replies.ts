@@ -1,0 +1,53 @@
+import type { Context } from 'hono'
+import { Input } from './Input.ts'
+import type { User } from './records.ts'
+import { Refusal, type ServiceLanguage } from './refusals.ts'
+import type { Sandbox } from './Sandbox.ts'
+
+export interface ServiceEnv {
+  Variables: { user?: User; token: string }
+}
+export type ServiceContext = Context<ServiceEnv>
+
+export const ok = (context: ServiceContext, result: unknown = null) =>
+  context.json({ code: 0, message: 'success', result })
+
+/** The signed-in user of a request; without one the session counts as expired. */
+export function userOf(context: ServiceContext) {
+  const user = context.get('user')
+  if (!user) throw new Refusal('sessionExpired')
+  return user
+}
+
+export function languageOf(context: ServiceContext): ServiceLanguage {
+  return context.req.header('accept-language')?.toLowerCase().startsWith('en') ? 'en' : 'zh'
+}
+
+export const originOf = (context: ServiceContext, { options }: Sandbox) =>
+  options.origin ?? new URL(context.req.url).origin
+
+export const queryOf = (context: ServiceContext) => new Input(context.req.query())
+
+/** The id in the path. */
+export const idOf = (context: ServiceContext, name = 'id') => new Input(context.req.param()).id(name)
+
+/** The body of a request, sent as JSON or as a form. */
+export async function bodyOf(context: ServiceContext) {
+  const text = await context.req.text()
+  if (context.req.header('content-type')?.startsWith('application/x-www-form-urlencoded')) {
+    return new Input(Object.fromEntries(new URLSearchParams(text)))
+  }
+  try {
+    return new Input(text ? JSON.parse(text) : {})
+  } catch {
+    throw new Refusal('invalid', { field: 'body' })
+  }
+}
+
+/** One page of a list that is already filtered and ordered. */
+export function pageOf<T, R>(query: Input, all: T[], describe: (item: T) => R) {
+  const current = query.optionalWhole('page', { min: 1 }) ?? 1
+  const size = query.optionalWhole('size', { min: 1, max: 200 }) ?? 20
+  const records = all.slice((current - 1) * size, current * size).map(describe)
+  return { records, total: all.length, current, size }
+}

@@ -1,0 +1,53 @@
+import { Hono } from 'hono'
+import { Input } from '../Input.ts'
+import type { ServiceEnv } from '../replies.ts'
+import type { Fault } from '../Faults.ts'
+
+export interface Controls {
+  inbox: (to?: string) => unknown[]
+  log: () => unknown[]
+  state: (phone: string) => object
+  fault: (fault: Fault) => void
+  clearFaults: () => void
+  expire: (phone: string) => void
+  clock: (speed: number) => void
+  reset: () => void
+}
+
+// A "+" in a query reads as a blank, and phone numbers begin with one.
+const addressOf = (text = '') => text.replace(/^ /, '+').trim()
+
+/** What people and tests do to the service itself. */
+export function controlRoutes(service: Controls) {
+  const routes = new Hono<ServiceEnv>()
+  const done = { ok: true }
+
+  routes.get('/inbox', (context) => context.json(service.inbox(addressOf(context.req.query('to')))))
+  routes.get('/log', (context) => context.json(service.log()))
+  routes.get('/state', (context) => context.json(service.state(addressOf(context.req.query('phone')))))
+
+  routes.post('/faults', async (context) => {
+    const input = new Input(await context.req.json())
+    input.text('effect')
+    service.fault({ method: '*', path: '*', ...input.fields } as Fault)
+    return context.json(done)
+  })
+  routes.delete('/faults', (context) => {
+    service.clearFaults()
+    return context.json(done)
+  })
+  routes.post('/expire', async (context) => {
+    service.expire(new Input(await context.req.json()).text('phone'))
+    return context.json(done)
+  })
+  routes.post('/clock', async (context) => {
+    service.clock(new Input(await context.req.json()).number('speed', { max: 1e9 }))
+    return context.json(done)
+  })
+  routes.post('/reset', (context) => {
+    service.reset()
+    return context.json(done)
+  })
+
+  return routes
+}

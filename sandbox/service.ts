@@ -1,0 +1,175 @@
+import { Hono } from 'hono'
+import { Faults, type Fault, ConnectionCut } from './Faults.ts'
+import { FILES_PATH } from './Files.ts'
+import { serviceTime } from './clock.ts'
+import { Input } from './Input.ts'
+import { languageOf, type ServiceContext, type ServiceEnv } from './replies.ts'
+import { Refusal } from './refusals.ts'
+import { assetRoutes } from './routes/assets.ts'
+import { controlRoutes } from './routes/controls.ts'
+import { fileRoutes } from './routes/files.ts'
+import { loginRoutes } from './routes/login.ts'
+import { optionRoutes } from './routes/options.ts'
+import { siteRoutes, SITE_PATH } from './routes/site.ts'
+import { storageRoutes } from './routes/storage.ts'
+import { taskRoutes } from './routes/tasks.ts'
+import { userRoutes } from './routes/user.ts'
+import { Sandbox, type SandboxOptions } from './Sandbox.ts'
+import { describeTask } from './describe.ts'
+
+const PREFIX = '/wembix'
+const SECRETS = /password|secret/i
+const BODY_LIMIT = 8 * 1024 * 1024
+
+/** A family of endpoints, mounted below "/wembix". Later features add theirs here. */
+const FAMILIES = [loginRoutes, userRoutes, fileRoutes, taskRoutes, assetRoutes, optionRoutes]
+
+export interface LogEntry {
+  time: string
+  method: string
+  path: string
+  body: unknown
+  status: number
+  code: number | null
+}
+
+export type LocalService = ReturnType<typeof createService>
+
+/** The local stand-in of the cloud service, with its controls. It answers requests without any server around it. */
+export function createService(options: SandboxOptions = {}) {
+  const sandbox = new Sandbox(options)
+  const faults = new Faults()
+  const log: LogEntry[] = []
+
+  async function fetch(input: Request | string | URL, init?: RequestInit): Promise<Response> {
+    const request = input instanceof Request ? input : new Request(new URL(input, 'http://localhost'), init)
+    const { pathname, search } = new URL(request.url)
+    const isService = pathname.startsWith(`${PREFIX}/`)
+    if (!isService && !pathname.startsWith(FILES_PATH)) return app.fetch(request)
+
+    const path = isService ? pathname.slice(PREFIX.length) + search : pathname
+    const fault = faults.meet(request.method, path)
+    if (fault?.effect === 'never-arrives') throw new ConnectionCut()
+    if (fault?.effect === 'delay') await new Promise((resolve) => setTimeout(resolve, fault.ms ?? 1000))
+
+    const { body, forwarded } = isService ? await readBody(request) : { body: undefined, forwarded: request }
+    const response = (fault && standIn(fault)) ?? (await app.fetch(forwarded))
+    if (isService) {
+      const { method } = request
+      const code = await codeOf(response)
+      log.push({ time: serviceTime(Date.now()), method, path, body, status: response.status, code })
+    }
+    if (fault?.effect === 'lose-reply') throw new ConnectionCut()
+    return response
+  }
+
+  const service = {
+    fetch,
+    sandbox,
+    /** Codes sent to an address, newest first; all of them without one. */
+    inbox: (to = '') => sandbox.accounts.inbox.filter((message) => !to || message.to === to),
+    fault: (fault: Fault) => faults.add(fault),
+    clearFaults: () => faults.clear(),
+    /** Whether a fault is waiting that cuts connections. */
+    cutting: () => faults.cutting,
+    log: () => [...log],
+    state(phone: string) {
+      sandbox.tasks.settle()
+      const user = sandbox.accounts.byPhone(phone)
+      if (!user) return { tasks: [], ledger: [], assets: [], files: [], balance: 0 }
+      return {
+        tasks: sandbox.tasks.of(user).map((task) => describeTask(sandbox, user, task)),
+        ledger: sandbox.credits.of(user),
+        assets: sandbox.library.assetsOf(user),
+        files: sandbox.files.of(user),
+        balance: sandbox.credits.balance(user).total,
+      }
+    },
+    /** A signed-in user without the way through a code: the account is made when it is missing. */
+    signIn(phone: string) {
+      const { user } = sandbox.welcome(phone)
+      return { token: sandbox.accounts.signIn(user), owner: user.id }
+    },
+    expire(phone: string) {
+      const user = sandbox.accounts.byPhone(phone)
+      if (user) sandbox.accounts.expire(user)
+    },
+    clock: (speed: number) => sandbox.clock.run(speed),
+    reset() {
+      faults.clear()
+      log.length = 0
+      sandbox.reset()
+    },
+    close: () => sandbox.bytes.close(),
+  }
+
+  const api = new Hono<ServiceEnv>()
+  api.use(async (context, next) => {
+    sandbox.tasks.settle()
+    const token = context.req.header('wembix-token') ?? ''
+    const user = sandbox.accounts.byToken(token)
+    if (token && !user && !context.req.path.startsWith(`${PREFIX}/login/`))
+      throw new Refusal('sessionExpired')
+    context.set('token', token)
+    context.set('user', user)
+    await next()
+  })
+  for (const family of FAMILIES) api.route('/', family(sandbox))
+
+  const app = new Hono<ServiceEnv>()
+  app.route(PREFIX, api)
+  app.route(FILES_PATH, storageRoutes(sandbox))
+  app.route(SITE_PATH, siteRoutes())
+  app.route('/sandbox', controlRoutes(service))
+  app.notFound((context) => refuse(context, new Refusal('unknownPath'), 404))
+  app.onError((error, context) => {
+    if (error instanceof Refusal) return refuse(context, error)
+    options.print?.(error.stack ?? error.message)
+    return refuse(context, new Refusal('broken'), 500)
+  })
+  return service
+}
+
+const refuse = (context: ServiceContext, refusal: Refusal, status: 200 | 404 | 500 = 200) =>
+  context.json({ code: refusal.code, message: refusal.messageIn(languageOf(context)), result: null }, status)
+
+/** What a fault answers in place of the service. */
+function standIn({ effect, code, message, status }: Fault) {
+  const envelope = { code: code ?? 1500, message: message ?? 'Refused for a test', result: null }
+  if (effect === 'refuse') return Response.json(envelope)
+  if (effect !== 'status') return undefined
+  return code === undefined
+    ? new Response(message ?? '', { status: status ?? 503 })
+    : Response.json(envelope, { status: status ?? 503 })
+}
+
+/** Reads a short body for the log and hands on a request that still has it. Files pass through unread. */
+async function readBody(request: Request) {
+  const type = request.headers.get('content-type') ?? ''
+  const isForm = type.startsWith('application/x-www-form-urlencoded')
+  if (!request.body || (!isForm && !type.startsWith('application/json'))) return { forwarded: request }
+  if (Number(request.headers.get('content-length')) > BODY_LIMIT) return { forwarded: request }
+  const text = await request.text()
+  const { url, method, headers, signal } = request
+  return {
+    body: withoutSecrets(text, isForm),
+    forwarded: new Request(url, { method, headers, signal, body: text }),
+  }
+}
+
+function withoutSecrets(text: string, isForm: boolean) {
+  try {
+    const { fields } = new Input(isForm ? Object.fromEntries(new URLSearchParams(text)) : JSON.parse(text))
+    return Object.fromEntries(
+      Object.entries(fields).map(([key, value]) => [key, SECRETS.test(key) ? '•••' : value]),
+    )
+  } catch {
+    return text
+  }
+}
+
+async function codeOf(response: Response) {
+  if (!response.headers.get('content-type')?.includes('json')) return null
+  const body = (await response.clone().json()) as { code?: number }
+  return body.code ?? null
+}

@@ -1,0 +1,77 @@
+import { readdirSync, rmSync } from 'node:fs'
+import type { IncomingMessage, Server } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { getRequestListener } from '@hono/node-server'
+import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
+import type { Connect, Plugin } from 'vite'
+import { ConnectionCut } from './Faults.ts'
+import { FILES_PATH } from './Files.ts'
+import { SITE_PATH } from './routes/site.ts'
+import { createService } from './service.ts'
+
+const FOLDER = 'wembix-sandbox-'
+const FAULTS_PATH = '/sandbox/faults'
+const OWN_PATHS = ['/wembix', '/sandbox', FILES_PATH, SITE_PATH]
+
+export interface SandboxPluginOptions {
+  /** Gives new accounts a small library; by default in development only. */
+  seed?: boolean
+}
+
+/** Serves the local stand-in of the cloud service on the page's own address. */
+export function sandbox({ seed }: SandboxPluginOptions = {}): Plugin {
+  return {
+    name: 'wembix-sandbox',
+    configureServer: ({ middlewares, httpServer }) => mount(middlewares, httpServer as Server, seed ?? true),
+    configurePreviewServer: ({ middlewares, httpServer }) =>
+      mount(middlewares, httpServer as Server, seed ?? false),
+  }
+}
+
+function mount(middlewares: Connect.Server, server: Server | null, seed: boolean) {
+  removeLeftovers()
+  const service = createService({
+    seed,
+    filesDir: join(tmpdir(), `${FOLDER}${process.pid}`),
+    print: (line) => console.info(`  ${line}`),
+  })
+  server?.once('close', service.close)
+  process.once('exit', service.close)
+
+  const answer = getRequestListener(
+    async (request, env) => {
+      try {
+        const response = await service.fetch(request)
+        if (service.cutting()) server?.closeIdleConnections()
+        return response
+      } catch (error) {
+        if (!(error instanceof ConnectionCut)) throw error
+        ;(env as { incoming: IncomingMessage }).incoming.socket.destroy()
+        return RESPONSE_ALREADY_SENT
+      }
+    },
+    { overrideGlobalObjects: false },
+  )
+
+  middlewares.use((request, response, next) => {
+    const path = request.url ?? ''
+    // Browsers silently repeat a request whose kept connection breaks. A cut must reach the app, so none is kept then.
+    if (service.cutting() || path === FAULTS_PATH) response.setHeader('connection', 'close')
+    if (OWN_PATHS.some((own) => path.startsWith(`${own}/`))) void answer(request, response)
+    else next()
+  })
+}
+
+/** Removes the files of servers that were ended without a chance to tidy up. */
+function removeLeftovers() {
+  for (const name of readdirSync(tmpdir())) {
+    const owner = name.startsWith(FOLDER) ? Number(name.slice(FOLDER.length)) : 0
+    if (!owner) continue
+    try {
+      process.kill(owner, 0)
+    } catch {
+      rmSync(join(tmpdir(), name), { recursive: true, force: true })
+    }
+  }
+}
