@@ -1,18 +1,28 @@
+import { serviceStream } from './eventStream'
 import { chooseAlbum, chooseFiles, chooseImage, chooseVideo } from './pickers'
-import { request } from './request'
+import { recordAudio } from './recorder'
+import { inspectAudio } from './recordingGrade'
+import { request, type Send } from './request'
 import { exportAudio, openDocument, saveImage, saveVideo, saveView } from './saving'
 import { secureStore } from './secureStore'
 import { deviceStorage } from './storage'
 import type { PlatformAdapter } from './types'
 import { supportImageUpload, upload } from './upload'
 
-/** The phone as a browser offers it. */
+const send: Send = (address, init) => fetch(address, init)
+
+/** The phone as a browser offers it: it has no payment apps and no sign-in through another app. */
 export const devicePlatform: PlatformAdapter = {
   ...deviceStorage(localStorage, secureStore),
-  supportImage: supportImageUpload((address, init) => fetch(address, init)),
+  supportImage: supportImageUpload(send),
+  nativeOS: () => 'android',
+  nativePaymentChannels: () => [],
+  inspectAudio,
+  recordAudio,
   chooseFiles,
   chooseAlbum,
   request,
+  stream: serviceStream(send),
   chooseVideo,
   chooseImage,
   holdUpload: () => () => {},

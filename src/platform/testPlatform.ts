@@ -1,5 +1,7 @@
+import { serviceStream } from './eventStream'
 import { holdMedia } from './mediaFiles'
 import { fileFormat, kindOfFormat } from './mediaFormats'
+import { inspectAudio } from './recordingGrade'
 import { serviceRequest, transportFailure, type Send } from './request'
 import { deviceStorage, type KeyValueStore, type SecureStore } from './storage'
 import type { PickedFile, PlatformAdapter } from './types'
@@ -44,6 +46,8 @@ export function testPlatform(service: LocalService, overrides: Partial<PlatformA
   return {
     ...deviceStorage(plainStore(items), protectedStore()),
     request: serviceRequest(send),
+    stream: serviceStream(send),
+    inspectAudio,
     upload: (ticket, path, onProgress) => uploadInProcess(send, ticket, path, onProgress),
     supportImage: supportImageUpload(send),
     holdUpload: () => () => {},

@@ -1,0 +1,87 @@
+import { keepMedia } from './mediaFiles'
+import workletAddress from './recorderWorklet.js?url&no-inline'
+import { PHONE_DENIED, platformError } from './request'
+import type { PickedMedia, RecordingHandle } from './types'
+import { encodeWav } from './wav'
+
+const SAMPLE_RATE = 16_000
+const LONGEST_SAMPLES = 60 * SAMPLE_RATE
+
+const KEEP = Symbol('keep the recording')
+
+/** Records the microphone as a mono WAV file; a recording ends by itself after a minute. */
+export function recordAudio(onStart: () => void): RecordingHandle {
+  if (!navigator.mediaDevices || !globalThis.AudioWorkletNode) throw new Error('RECORDING_UNAVAILABLE')
+  const end = new AbortController()
+  const { signal } = end
+  const ended = new Promise<void>((resolve, reject) => {
+    signal.addEventListener('abort', () =>
+      signal.reason === KEEP ? resolve() : reject(signal.reason as Error),
+    )
+  })
+  // The user may give up while the browser still asks for the microphone.
+  const abandoned = ended.then(() => new Promise<never>(() => {}))
+  return {
+    done: Promise.race([record(end, ended, onStart), abandoned]),
+    stop: () => end.abort(KEEP),
+    cancel: () => end.abort(new Error('RECORDING_CANCELLED')),
+  }
+}
+
+async function record(end: AbortController, ended: Promise<void>, onStart: () => void): Promise<PickedMedia> {
+  const microphone = await openMicrophone()
+  const context = new AudioContext({ sampleRate: SAMPLE_RATE })
+  const blocks: Float32Array[] = []
+  let length = 0
+  try {
+    await context.audioWorklet.addModule(workletAddress)
+    const reader = new AudioWorkletNode(context, 'sample-reader')
+    reader.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) => {
+      blocks.push(data)
+      length += data.length
+      if (length >= LONGEST_SAMPLES) end.abort(KEEP)
+    })
+    reader.port.start()
+    for (const track of microphone.getTracks()) {
+      track.addEventListener('ended', () => end.abort(new Error('RECORDING_INTERRUPTED')))
+    }
+    context.createMediaStreamSource(microphone).connect(reader).connect(context.destination)
+    await context.resume()
+    if (!end.signal.aborted) onStart()
+    await ended
+  } finally {
+    for (const track of microphone.getTracks()) track.stop()
+    await context.close()
+  }
+  if (!length) throw new Error('RECORDING_CANCELLED')
+  const samples = joined(blocks, length).subarray(0, LONGEST_SAMPLES)
+  const file = encodeWav(samples, SAMPLE_RATE)
+  return {
+    path: await keepMedia(file, 'wav'),
+    name: 'recording.wav',
+    format: 'wav',
+    size: file.size,
+    duration: samples.length / SAMPLE_RATE,
+  }
+}
+
+async function openMicrophone() {
+  try {
+    return await navigator.mediaDevices.getUserMedia({ audio: { channelCount: 1, echoCancellation: false } })
+  } catch (error) {
+    const denied = error instanceof DOMException && error.name === 'NotAllowedError'
+    throw denied
+      ? platformError(PHONE_DENIED, '', true)
+      : new Error('RECORDING_UNAVAILABLE', { cause: error })
+  }
+}
+
+function joined(blocks: Float32Array[], length: number) {
+  const samples = new Float32Array(length)
+  let offset = 0
+  for (const block of blocks) {
+    samples.set(block, offset)
+    offset += block.length
+  }
+  return samples
+}
