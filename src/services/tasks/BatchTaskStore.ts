@@ -1,0 +1,121 @@
+import { uuid4 } from '@/platform/uuid4'
+import type { FreeQuota } from '@/session/TaskWorkbench'
+import type { AssetRecord, CostQuote, MediaLimits } from '@/session/records'
+import type { TaskFields } from '@/session/taskQuote'
+import { type PaidItem, PaidQueue, type PaidRecord } from './PaidQueue'
+
+/** The service's video limits, by task type as text. */
+export interface VideoLimits {
+  limits: Record<string, MediaLimits>
+  defaultLimit?: MediaLimits | null
+}
+
+interface BatchItem extends PaidItem {
+  asset: AssetRecord
+  params: TaskFields
+}
+
+const ERASE = 12
+const TASK_TYPES = [1, ERASE, 13, 17, 15, 10]
+
+/** One basic video tool over several library videos: one task for each, all with the same options. */
+export class BatchTaskStore extends PaidQueue<BatchItem> {
+  readonly draftKey = 'basic-batch'
+  videoLimits: VideoLimits | undefined = undefined
+  /** The source videos. */
+  assets: AssetRecord[] = []
+  /** The price of each source video, by asset id. */
+  quotes: Record<string, CostQuote> = {}
+
+  override clear() {
+    super.clear()
+    this.videoLimits = undefined
+    this.assets = []
+    this.quotes = {}
+  }
+
+  async loadLimits() {
+    const current = this.latest.follow()
+    const limits = await this.library.api<VideoLimits>('/user/right/video/param/limit')
+    if (current()) this.videoLimits = limits
+  }
+
+  /** How many videos one batch may have. */
+  maxCount(taskType: number) {
+    const entry = this.videoLimits?.limits[String(taskType)] ?? this.videoLimits?.defaultLimit
+    if (!entry) return 1
+    return entry.batchLimit > 0 ? entry.batchLimit : Number.MAX_SAFE_INTEGER
+  }
+
+  checkCount(count: number, taskType: number) {
+    if (count > this.maxCount(taskType)) throw new Error('BATCH_LIMIT_EXCEEDED')
+  }
+
+  setAssets(assets: AssetRecord[], taskType: number) {
+    if (this.pending || this.busy) throw new Error('SUBMIT_UNKNOWN')
+    this.checkCount(assets.length, taskType)
+    if (!assets.length || !assets.every(isPlayableVideo)) throw new Error('INVALID_VIDEO')
+    this.assets = assets
+    this.quotes = {}
+  }
+
+  override restore() {
+    super.restore()
+    if (this.pending) this.assets = this.pending.items.map(({ asset }) => asset)
+  }
+
+  /** Submits the source videos for the total that the user has confirmed. */
+  async submit(task: TaskFields, total: number) {
+    if (this.busy || this.pending) throw new Error('SUBMIT_UNKNOWN')
+    this.checkCount(this.assets.length, Number(task.taskType))
+    const costs = this.assets.map(({ id }) => this.quotes[id]?.cost ?? -1)
+    const sum = costs.reduce((all, cost) => all + cost, 0)
+    if (!costs.every(isCredits) || sum !== total) throw new Error('QUOTE_CHANGED')
+    await this.start(
+      this.assets.map((asset, index) => ({
+        requestId: uuid4(),
+        asset,
+        params: { ...task, assetId: asset.id },
+        credits: costs[index]!,
+        started: false,
+        taskId: 0,
+      })),
+    )
+  }
+
+  protected isUsable({ items }: PaidRecord<BatchItem>) {
+    return items.length > 0 && items.every(isBatchItem)
+  }
+
+  protected override async check({ params }: BatchItem) {
+    if (Number(params.taskType) !== ERASE) return
+    const { needPay } = await this.library.api<FreeQuota>('/task/erase/free-quota?stage=submit')
+    if (needPay) throw new Error('PAYMENT_NOT_READY')
+  }
+
+  protected send({ params, requestId, credits }: BatchItem) {
+    const body = { task: params, requestId, authorizedCredits: credits }
+    return this.library.api('/task/submissions', 'POST', body)
+  }
+}
+
+function isPlayableVideo({ kind, timeSpan }: AssetRecord) {
+  const seconds = Number(timeSpan)
+  return kind === 'video' && Number.isFinite(seconds) && seconds > 0
+}
+
+function isCredits(value: number) {
+  return Number.isSafeInteger(value) && value >= 0
+}
+
+function isBatchItem(item: BatchItem | null) {
+  if (!item?.asset || !item.params) return false
+  const { asset, credits, params, requestId } = item
+  return (
+    Number.isSafeInteger(asset.id) &&
+    asset.id > 0 &&
+    typeof requestId === 'string' &&
+    isCredits(credits) &&
+    TASK_TYPES.includes(Number(params.taskType))
+  )
+}

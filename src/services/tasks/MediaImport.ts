@@ -1,0 +1,244 @@
+import { releaseMedia } from '@/platform/mediaFiles'
+import type { MediaKind, PickedFile, PlatformAdapter, TransferHandle, UploadTicket } from '@/platform/types'
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import { isRefusal } from '@/session/paidSubmission'
+import { inOneTab } from './inOneTab'
+
+/** A local file on its way into the library. */
+export interface ImportFile extends PickedFile {
+  state: 'ready' | 'uploading' | 'done' | 'failed'
+  /** Percent. */
+  progress: number
+  /** The service's upload slot; 0 until there is one, then kept for good. */
+  fileId: number
+  /** 0 until done. */
+  assetId: number
+  error: string
+  /** The asset group that the new asset joins. */
+  projectId?: number | null
+}
+
+type FileCheck = (file: PickedFile) => void
+
+const DRAFT_KEY = 'media-import'
+const MAX_STORED = 99
+const MAX_NAME = 255
+const MAX_BYTES = 1_073_741_824
+const KINDS = ['video', 'audio', 'image']
+
+/**
+ * Uploads local files into the asset library, one after another. The queue of an owner is kept on the device, so that an
+ * interrupted import goes on after a restart.
+ */
+export class MediaImport extends Model {
+  files: ImportFile[] = []
+  busy = false
+  cancelled = false
+  transfer: TransferHandle | undefined = undefined
+  /** Whose stored queue was last read or written here. */
+  draftOwner = 0
+  readonly #latest = new Latest()
+
+  constructor(
+    readonly platform: PlatformAdapter,
+    readonly library: AccountLibrary,
+    readonly owner: () => number = () => 0,
+  ) {
+    super()
+  }
+
+  /** Takes the unfinished files of an earlier run back, once for each sign-in. */
+  restore() {
+    const owner = this.owner()
+    if (owner <= 0 || this.busy || this.files.length || this.draftOwner === owner) return
+    this.draftOwner = owner
+    this.files = this.#storedFiles(owner).map((file) => ({ ...file, ...WAITING }))
+  }
+
+  remember() {
+    const owner = this.owner()
+    if (owner <= 0) return
+    this.draftOwner = owner
+    const files = this.files.filter(isUnfinished).slice(0, MAX_STORED)
+    try {
+      if (files.length) this.platform.storeDraft?.(owner, DRAFT_KEY, { owner, files })
+      else this.platform.removeDraft?.(owner, DRAFT_KEY)
+    } catch {
+      // Without room on the phone the import still works; it only can't go on after a restart.
+    }
+  }
+
+  remove(path: string) {
+    if (this.busy) return
+    for (const file of this.files) if (file.path === path) release(file)
+    this.files = this.files.filter((file) => file.path !== path)
+    this.remember()
+  }
+
+  clear() {
+    this.cancel()
+    this.#latest.drop()
+    this.transfer = undefined
+    this.busy = false
+    this.files.forEach(release)
+    this.files = []
+    if (this.draftOwner) this.platform.removeDraft?.(this.draftOwner, DRAFT_KEY)
+    this.draftOwner = 0
+  }
+
+  /** Stops the upload; its files can be uploaded again. */
+  cancel() {
+    this.cancelled = true
+    this.transfer?.cancel()
+  }
+
+  /** Adds files that the user picks; one that fails the check refuses them all. */
+  async choose(kind: MediaKind, max = MAX_STORED, album = false, check?: FileCheck) {
+    const picked = await this.#pick(kind, max, album, check)
+    if (!picked.length) return
+    this.files.push(...picked)
+    this.remember()
+  }
+
+  /** Uploads every file that is not done. What becomes of each stands in its state. */
+  async upload() {
+    if (!this.busy) await this.#run(this.files.filter(isUnfinished))
+  }
+
+  /** Imports one file beside the queue, into no group, and gives the id of its asset. */
+  async uploadOne(kind: MediaKind, check?: FileCheck) {
+    const [file] = await this.#pick(kind, 1, false, check)
+    if (!file) throw new Error('SESSION_CHANGED')
+    if (this.busy) throw new Error('BUSY')
+    file.projectId = undefined
+    await this.#run([file])
+    release(file)
+    if (file.state === 'done') return file.assetId
+    throw new Error(this.cancelled ? 'UPLOAD_CANCELLED' : file.error || 'UPLOAD_FAILED')
+  }
+
+  async #pick(kind: MediaKind, max: number, album: boolean, check?: FileCheck): Promise<ImportFile[]> {
+    if (this.busy) throw new Error('BUSY')
+    const pick = album ? this.platform.chooseAlbum : this.platform.chooseFiles
+    if (!pick) throw new Error('FILE_PICKER_UNAVAILABLE')
+    const current = this.#latest.follow()
+    const picked = await pick(kind, max)
+    if (!current()) return []
+    for (const file of picked) check?.(file)
+    return picked.map((file) => ({
+      ...file,
+      ...WAITING,
+      fileId: 0,
+      projectId: this.library.assetProjectId,
+    }))
+  }
+
+  async #run(files: ImportFile[]) {
+    const current = this.#latest.follow()
+    this.busy = true
+    this.cancelled = false
+    const letGo = this.platform.holdUpload?.(() => this.cancel())
+    for (const file of files) {
+      if (!current() || this.cancelled) break
+      // Two tabs may show the same stored file.
+      await inOneTab(`wembix-import:${file.path}`, () => this.#import(file, current))
+    }
+    letGo?.()
+    if (current()) this.busy = false
+  }
+
+  async #import(file: ImportFile, current: () => boolean) {
+    const { name, format, size, kind, duration, projectId } = file
+    const running = () => current() && !this.cancelled
+    Object.assign(file, { ...WAITING, state: 'uploading' })
+    try {
+      if (!file.fileId) {
+        const body = { name, format, size, kind }
+        const { fileId } = await this.library.api<UploadTicket>('/file/app-upload/media', 'POST', body)
+        if (!current()) return
+        file.fileId = fileId
+        this.remember()
+      }
+      const slot = `/file/app-upload/${file.fileId}`
+      const ticket = await this.library.api<UploadTicket>(slot)
+      if (!ticket.complete) await this.#deliver(file, ticket, running)
+      if (!running()) throw new Error('UPLOAD_CANCELLED')
+      const body = { name, duration, projectId }
+      const asset = await this.library.api<{ id: number }>(`${slot}/media-asset`, 'POST', body)
+      if (!current()) return
+      Object.assign(file, { state: 'done', progress: 100, assetId: asset.id })
+      this.remember()
+      if (file.path !== file.previewPath) void releaseMedia(file.path)
+    } catch (error) {
+      if (!current()) return
+      Object.assign(file, this.cancelled ? WAITING : { state: 'failed', error: messageOf(error) })
+    } finally {
+      if (current()) this.transfer = undefined
+    }
+  }
+
+  /** Sends the bytes, unless the service turns out to have them already. */
+  async #deliver(file: ImportFile, ticket: UploadTicket, running: () => boolean) {
+    const complete = () => this.library.api(`/file/app-upload/${file.fileId}/complete`, 'POST')
+    try {
+      await complete()
+      return
+    } catch (error) {
+      // Only a refusal says that the bytes are missing.
+      if (!isRefusal(error)) throw error
+    }
+    if (!running()) throw new Error('UPLOAD_CANCELLED')
+    this.transfer = this.platform.upload(ticket, file.path, (percent) => {
+      if (running()) file.progress = percent
+    })
+    await this.transfer.done
+    await complete()
+  }
+
+  #storedFiles(owner: number) {
+    const draft = Object(this.platform.loadDraft?.(owner, DRAFT_KEY)) as { owner?: number; files?: unknown }
+    const { files } = draft
+    if (draft.owner !== owner || !Array.isArray(files) || files.length > MAX_STORED) return []
+    return files.filter(isStoredFile)
+  }
+}
+
+const WAITING = { state: 'ready', progress: 0, assetId: 0, error: '' } as const
+
+function isUnfinished({ state }: ImportFile) {
+  return state !== 'done'
+}
+
+function release({ path, previewPath }: ImportFile) {
+  void releaseMedia(path)
+  if (previewPath && previewPath !== path) void releaseMedia(previewPath)
+}
+
+function isStoredFile(value: unknown): value is ImportFile {
+  const file = Object(value) as ImportFile
+  return (
+    isText(file.path) &&
+    isText(file.name) &&
+    file.name.length <= MAX_NAME &&
+    isWhole(file.size, 1) &&
+    file.size <= MAX_BYTES &&
+    Number.isFinite(file.duration) &&
+    file.duration >= 0 &&
+    KINDS.includes(file.kind) &&
+    typeof file.format === 'string' &&
+    isWhole(file.fileId, 0) &&
+    (file.projectId == null || isWhole(file.projectId, 1)) &&
+    isUnfinished(file)
+  )
+}
+
+function isText(value: unknown) {
+  return typeof value === 'string' && value !== ''
+}
+
+function isWhole(value: number, least: number) {
+  return Number.isSafeInteger(value) && value >= least
+}

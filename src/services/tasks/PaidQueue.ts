@@ -1,0 +1,186 @@
+import type { PlatformAdapter } from '@/platform/types'
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import { isNoTask, sendPaid, taskIdOf } from '@/session/paidSubmission'
+import { inOneTab } from './inOneTab'
+
+/** One video's task of a submission. */
+export interface PaidItem {
+  /** The service starts at most one task for it. */
+  requestId: string
+  /** What the user agreed to pay for this video. */
+  credits: number
+  /** The request may have reached the service. */
+  started: boolean
+  /** 0 until the service has named the task. */
+  taskId: number
+}
+
+export interface PaidRecord<Item extends PaidItem> {
+  owner: number
+  items: Item[]
+}
+
+/**
+ * Several videos that are submitted one by one, each paid exactly once: the whole submission is stored before its first
+ * request, and an item that may have been sent is looked up before it is ever sent again.
+ */
+export abstract class PaidQueue<Item extends PaidItem> extends Model {
+  /** The submission under way; while it exists no other one starts. */
+  pending: PaidRecord<Item> | undefined = undefined
+  busy = false
+  /** Why the last run stopped. */
+  error = ''
+  protected readonly latest = new Latest()
+
+  constructor(
+    readonly platform: PlatformAdapter,
+    readonly library: AccountLibrary,
+    readonly owner: () => number,
+  ) {
+    super()
+  }
+
+  /** The draft that holds the record. */
+  abstract readonly draftKey: string
+  /** Whether a record of the signed-in user, read from the device, can be taken up. */
+  protected abstract isUsable(record: PaidRecord<Item>): boolean
+  protected abstract send(item: Item): Promise<unknown>
+  /** Fails when an item may not be sent now. */
+  protected async check(_item: Item): Promise<void> {}
+
+  /** The record stays on the device for the user's next sign-in. */
+  clear() {
+    this.latest.drop()
+    this.pending = undefined
+    this.busy = false
+    this.error = ''
+  }
+
+  restore() {
+    const owner = this.owner()
+    const record = this.platform.loadDraft?.(owner, this.draftKey) as PaidRecord<Item> | undefined
+    if (record?.owner === owner && Array.isArray(record.items) && this.isUsable(record)) this.pending = record
+  }
+
+  remember() {
+    const { pending } = this
+    if (pending) this.platform.storeDraft?.(pending.owner, this.draftKey, pending)
+  }
+
+  /** Sends what is left of the submission. */
+  async sendPending() {
+    if (this.busy || !this.pending) return
+    await this.#exclusively((current) => this.#sendAll(current))
+  }
+
+  /**
+   * Ends the submission without sending any more. Tasks that the service has stay; an item whose outcome can't be learned
+   * now stays pending.
+   */
+  async giveUp() {
+    if (this.busy || !this.pending) return
+    await this.#exclusively(async (current) => {
+      const pending = this.pending!
+      const unknown: Item[] = []
+      let failure: unknown
+      for (const item of pending.items.filter(({ started, taskId }) => started && !taskId)) {
+        try {
+          await this.#find(item)
+        } catch (error) {
+          unknown.push(item)
+          failure ??= error
+        }
+        if (!current()) return
+      }
+      if (!unknown.length) return this.#finish()
+      pending.items = unknown
+      this.remember()
+      throw failure
+    })
+  }
+
+  /** Stores a new submission and sends it. */
+  protected async start(items: Item[]) {
+    await this.#exclusively(async (current) => {
+      if (this.pending) throw new Error('SUBMIT_UNKNOWN')
+      this.pending = { owner: this.owner(), items }
+      try {
+        this.remember()
+      } catch (error) {
+        this.pending = undefined
+        throw error
+      }
+      await this.#sendAll(current)
+    })
+  }
+
+  async #exclusively(work: (current: () => boolean) => Promise<void>) {
+    const current = this.latest.follow()
+    this.busy = true
+    this.error = ''
+    try {
+      const alone = await inOneTab(`wembix-${this.draftKey}:${this.owner()}`, async () => {
+        if (!current()) return
+        // Another tab may have gone on with the record, or stored one of its own.
+        this.restore()
+        await work(current)
+      })
+      if (!alone) throw new Error('BUSY')
+    } catch (error) {
+      if (current()) this.error = messageOf(error)
+      throw error
+    } finally {
+      if (current()) this.busy = false
+    }
+  }
+
+  async #sendAll(current: () => boolean) {
+    for (const item of this.pending!.items) {
+      if (item.taskId) continue
+      let taskId = item.started ? await this.#find(item) : 0
+      if (!current()) return
+      if (!taskId) {
+        await this.check(item)
+        if (!current()) return
+        taskId = await sendPaid({
+          mark: (started) => {
+            if (current()) this.#mark(item, started)
+          },
+          lookUp: () => this.#lookUp(item),
+          send: () => this.send(item),
+        })
+        if (!current()) return
+      }
+      item.taskId = taskId
+      this.remember()
+    }
+    this.#finish()
+  }
+
+  #mark(item: Item, started: boolean) {
+    item.started = started
+    this.remember()
+  }
+
+  #lookUp({ requestId }: Item) {
+    return this.library.api(`/task/submissions/${requestId}`)
+  }
+
+  /** The task of an item that may have been sent; 0 when the service clearly has none. */
+  async #find(item: Item) {
+    const reply = await this.#lookUp(item)
+    const taskId = taskIdOf(reply)
+    if (!taskId && !isNoTask(reply)) throw new Error('SUBMIT_UNKNOWN')
+    return taskId
+  }
+
+  #finish() {
+    this.platform.removeDraft?.(this.pending!.owner, this.draftKey)
+    this.pending = undefined
+    // The tasks exist whatever becomes of this, so its failure is no failure of the submission.
+    void Promise.allSettled([this.library.works.search(), this.library.account()])
+  }
+}

@@ -1,0 +1,146 @@
+import { ServiceError } from '@/platform/ServiceError'
+import type { PlatformAdapter } from '@/platform/types'
+import { uuid4 } from '@/platform/uuid4'
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Latest } from '@/session/Latest'
+import { SWAP_GENERATION_MODEL, SWAP_RESOLUTION } from '@/session/mediaConstraints'
+import { messageOf } from '@/session/messageOf'
+import type { AssetRecord, SessionCredential } from '@/session/records'
+import { type PaidItem, PaidQueue, type PaidRecord } from './PaidQueue'
+import { swapPrice } from './swapPrice'
+
+interface SwapTask {
+  /** The instruction for the model. */
+  prompt: string
+  product?: string
+  genModel: string
+  sourceVideoAssetId: number
+  referenceImageAssetIds: number[]
+  duration: number
+  resolution: string
+  preserveAudio: boolean
+  name: string
+}
+
+interface SwapItem extends PaidItem {
+  task: SwapTask
+}
+
+const RATE_KEY = `${SWAP_GENERATION_MODEL}_${SWAP_RESOLUTION}_video_input`
+const MAX_VIDEOS = 99
+
+/** Works are named in Chinese in every language. */
+const MODES = {
+  person: { draftKey: 'person-swap', product: 'PERSON_SWAP', title: '整人替换' },
+  head: { draftKey: 'head-swap', product: 'HEAD_SWAP', title: '视频换头' },
+}
+
+/** Replaces the main person of videos, or only the head, with the person of a portrait. */
+export class PersonSwapStore extends PaidQueue<SwapItem> {
+  mode: keyof typeof MODES = 'person'
+  /** The service's video edit models. */
+  models: { code: string }[] = []
+  rates: Record<string, number> = {}
+  loading = false
+  readonly #latestCatalog: Latest
+
+  constructor(
+    platform: PlatformAdapter,
+    library: AccountLibrary,
+    readonly session: () => SessionCredential,
+  ) {
+    super(platform, library, () => session().owner)
+    this.#latestCatalog = new Latest(session)
+  }
+
+  get draftKey() {
+    return MODES[this.mode].draftKey
+  }
+
+  get available() {
+    return this.models.some(({ code }) => code === SWAP_GENERATION_MODEL) && this.#rate > 0
+  }
+
+  override clear() {
+    super.clear()
+    this.#latestCatalog.drop()
+    this.loading = false
+  }
+
+  /** Learns whether the swap is offered and at what price, and takes up an unfinished submission of the mode. */
+  async load() {
+    const current = this.#latestCatalog.begin()
+    this.loading = true
+    this.error = ''
+    try {
+      const [models, prices] = await Promise.all([
+        this.#browse<{ code: string }[] | null>('/video/generation/edit-models'),
+        this.#browse<{ rates?: Record<string, number> } | null>('/video/generation/models'),
+      ])
+      if (!current()) return
+      this.models = models ?? []
+      this.rates = prices?.rates ?? {}
+      if (!this.busy) this.restore()
+    } catch (error) {
+      if (current()) this.error = messageOf(error)
+    } finally {
+      if (current()) this.loading = false
+    }
+  }
+
+  /** The credits for one video; none when it can't be swapped. */
+  quote({ timeSpan }: AssetRecord) {
+    return this.available ? swapPrice(Number(timeSpan), this.#rate) : undefined
+  }
+
+  /** Submits the videos with the portrait for the total that the user has confirmed. */
+  async submit(videos: AssetRecord[], portraitId: number, prompt: string, total: number) {
+    if (this.busy || this.pending) throw new Error('SUBMIT_UNKNOWN')
+    if (videos.length > MAX_VIDEOS) throw new Error('BATCH_LIMIT_EXCEEDED')
+    const prices = videos.map((video) => this.quote(video) ?? NaN)
+    const sum = prices.reduce((all, price) => all + price, 0)
+    if (!videos.length || !(portraitId > 0) || sum !== total) throw new Error('QUOTE_CHANGED')
+    const { product, title } = MODES[this.mode]
+    await this.start(
+      videos.map((video, index) => ({
+        requestId: uuid4(),
+        task: {
+          prompt,
+          product,
+          genModel: SWAP_GENERATION_MODEL,
+          sourceVideoAssetId: video.id,
+          referenceImageAssetIds: [portraitId],
+          duration: Math.ceil(Number(video.timeSpan)),
+          resolution: SWAP_RESOLUTION,
+          preserveAudio: true,
+          name: `${video.name} · ${title}`,
+        },
+        credits: prices[index]!,
+        started: false,
+        taskId: 0,
+      })),
+    )
+  }
+
+  protected isUsable({ items }: PaidRecord<SwapItem>) {
+    return items.length > 0 && items.length <= MAX_VIDEOS
+  }
+
+  protected send({ task, requestId, credits }: SwapItem) {
+    const product = task.product ?? MODES[this.mode].product
+    const body = { task: { ...task, product }, requestId, authorizedCredits: credits }
+    return this.library.api('/video/generation/edit/submissions', 'POST', body)
+  }
+
+  get #rate() {
+    return this.rates[RATE_KEY] ?? 0
+  }
+
+  /** The catalogue is open to everybody. */
+  async #browse<T>(path: string) {
+    const { token } = this.session()
+    const { code, message, result } = await this.platform.request<T>(path, 'GET', undefined, token, false)
+    if (code !== 0) throw new ServiceError(code, message)
+    return result
+  }
+}
