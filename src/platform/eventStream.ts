@@ -110,8 +110,6 @@ export function serviceStream(send: Send): Required<PlatformAdapter>['stream'] {
         await readEvents(() => send(serviceAddress(path), request), receive, signal)
       } catch (error) {
         if (!signal.aborted) throw error
-      } finally {
-        stopped.abort()
       }
     }
     return { done: Promise.race([run(), cancelled]), cancel: () => stopped.abort() }
