@@ -14,6 +14,7 @@ import { siteRoutes, SITE_PATH } from './routes/site.ts'
 import { storageRoutes } from './routes/storage.ts'
 import { taskRoutes } from './routes/tasks.ts'
 import { userRoutes } from './routes/user.ts'
+import { videoToolRoutes } from './routes/videoTools.ts'
 import { Sandbox, type SandboxOptions } from './Sandbox.ts'
 import { describeTask } from './describe.ts'
 
@@ -22,7 +23,7 @@ const SECRETS = /password|secret/i
 const BODY_LIMIT = 8 * 1024 * 1024
 
 /** A family of endpoints, mounted below "/wembix". Later features add theirs here. */
-const FAMILIES = [loginRoutes, userRoutes, fileRoutes, taskRoutes, assetRoutes, optionRoutes]
+const FAMILIES = [loginRoutes, userRoutes, fileRoutes, taskRoutes, assetRoutes, optionRoutes, videoToolRoutes]
 
 export interface LogEntry {
   time: string

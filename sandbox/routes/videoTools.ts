@@ -1,0 +1,66 @@
+import { Hono } from 'hono'
+import type { Input } from '../Input.ts'
+import { SWAP_MODEL, SWAP_RATE, swapPrice } from '../prices.ts'
+import type { TaskPlan, User } from '../records.ts'
+import { bodyOf, ok, type ServiceEnv, userOf } from '../replies.ts'
+import { Refusal } from '../refusals.ts'
+import type { Sandbox } from '../Sandbox.ts'
+
+const MINUTE = 60_000
+
+/** What a source video may measure and how many make a batch, by task type. */
+const LIMITS = {
+  1: { size: 1024, duration: 60 * MINUTE, batchLimit: 20 },
+  10: { size: 500, duration: 5 * MINUTE, batchLimit: 10 },
+  12: { size: 1024, duration: 60 * MINUTE, batchLimit: 20 },
+  13: { size: 1024, duration: 60 * MINUTE, batchLimit: 20 },
+  15: { size: 500, duration: 10 * MINUTE, batchLimit: 10 },
+  17: { size: 1024, duration: 60 * MINUTE, batchLimit: 20 },
+  25: { size: 200, duration: 10 * MINUTE, batchLimit: 10 },
+  26: { size: 200, duration: 10 * MINUTE, batchLimit: 10 },
+}
+
+const SWAPS: Record<string, number> = { HEAD_SWAP: 25, PERSON_SWAP: 26 }
+
+/** The limits of the video tools, and the head and person swap. */
+export function videoToolRoutes(sandbox: Sandbox) {
+  const routes = new Hono<ServiceEnv>()
+
+  routes.get('/user/right/video/param/limit', (context) => {
+    userOf(context)
+    return ok(context, { limits: LIMITS, defaultLimit: null })
+  })
+
+  routes.get('/video/generation/edit-models', (context) =>
+    ok(context, [{ code: SWAP_MODEL, name: 'Wan 3.0', resolutions: ['720P'] }]),
+  )
+
+  routes.get('/video/generation/models', (context) =>
+    ok(context, { tiers: [], rates: { [`${SWAP_MODEL}_720P_video_input`]: SWAP_RATE }, inputVideoRates: {} }),
+  )
+
+  function swapPlan(user: User, task: Input): TaskPlan {
+    const product = task.text('product')
+    const taskType = SWAPS[product] ?? task.refuse('product')
+    if (task.text('genModel') !== SWAP_MODEL) return task.refuse('genModel')
+    task.text('prompt', { max: 2000 })
+    const asset = sandbox.library.asset(user, task.id('sourceVideoAssetId'))
+    if (asset.kind !== 'video') return task.refuse('sourceVideoAssetId')
+    const portraits = task.ids('referenceImageAssetIds').map((id) => sandbox.library.asset(user, id))
+    if (portraits.length !== 1 || portraits[0]!.kind !== 'image') return task.refuse('referenceImageAssetIds')
+    const cost = swapPrice(Number(asset.timeSpan))
+    if (!cost) throw new Refusal('videoTooLong')
+    return { taskType, name: task.text('name'), cost, asset, params: task.fields, product, workMode: product }
+  }
+
+  routes.post('/video/generation/edit/submissions', async (context) => {
+    const user = userOf(context)
+    const order = await bodyOf(context)
+    return ok(
+      context,
+      sandbox.tasks.submit(user, order, () => swapPlan(user, order.record('task'))),
+    )
+  })
+
+  return routes
+}
