@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import type { IncomingMessage, Server } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -33,7 +33,7 @@ function mount(middlewares: Connect.Server, server: Server | null, seed: boolean
   removeLeftovers()
   const service = createService({
     seed,
-    filesDir: join(tmpdir(), `${FOLDER}${process.pid}`),
+    filesDir: mkdtempSync(join(tmpdir(), `${FOLDER}${process.pid}-`)),
     print: (line) => console.info(`  ${line}`),
   })
   server?.once('close', service.close)
@@ -66,7 +66,7 @@ function mount(middlewares: Connect.Server, server: Server | null, seed: boolean
 /** Removes the files of servers that were ended without a chance to tidy up. */
 function removeLeftovers() {
   for (const name of readdirSync(tmpdir())) {
-    const owner = name.startsWith(FOLDER) ? Number(name.slice(FOLDER.length)) : 0
+    const owner = name.startsWith(FOLDER) ? Number.parseInt(name.slice(FOLDER.length), 10) : 0
     if (!owner) continue
     try {
       process.kill(owner, 0)
