@@ -1,3 +1,4 @@
+import { markRaw } from 'vue'
 import { ServiceError } from '@/platform/ServiceError'
 import type {
   HttpMethod,
@@ -55,7 +56,7 @@ export abstract class SignedSession extends Model {
 
   constructor(readonly platform: PlatformAdapter) {
     super()
-    this.vault = platform.secureSession && new SessionVault(platform.secureSession)
+    this.vault = platform.secureSession && markRaw(new SessionVault(platform.secureSession))
   }
 
   /** Finds the task of a started record and fetches the known one. */
