@@ -35,6 +35,17 @@ const EXPORT_TEXT_KEYS: Record<string, string> = {
   EDITOR_DOCUMENT_EXPORT_FAILED: 'fileSaveFailed',
 }
 
+/** A failure in the user's words. */
+export function errorText(error: unknown, locale: string) {
+  const message = messageOf(error)
+  const key = EXPORT_TEXT_KEYS[message]
+  if (key) return lookupText(key, locale)
+  if (error instanceof ServiceError && error.code === 201) return lookupText('sessionExpired', locale)
+  if (message.startsWith('modal.')) return localizedMessage(message, locale)
+  const flat = Object.hasOwn(ERROR_TEXT_KEYS, message) ? ERROR_TEXT_KEYS[message] : undefined
+  return flat ? lookupText(flat, locale) : requestErrorText(message, locale)
+}
+
 interface Poll {
   delay: number
   /** Whether what the page shows still runs on the service. */
@@ -89,14 +100,7 @@ export class Runner {
   }
 
   errorText(error: unknown) {
-    const { locale } = this.app.state
-    const message = messageOf(error)
-    const key = EXPORT_TEXT_KEYS[message]
-    if (key) return lookupText(key, locale)
-    if (error instanceof ServiceError && error.code === 201) return lookupText('sessionExpired', locale)
-    if (message.startsWith('modal.')) return localizedMessage(message, locale)
-    const flat = Object.hasOwn(ERROR_TEXT_KEYS, message) ? ERROR_TEXT_KEYS[message] : undefined
-    return flat ? lookupText(flat, locale) : requestErrorText(message, locale)
+    return errorText(error, this.app.state.locale)
   }
 
   /** Starts the timer that fits the page shown, or none. */
