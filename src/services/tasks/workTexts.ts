@@ -1,5 +1,15 @@
 import { mediaTime } from '@/app/format'
+import { localizedMessage, lookupText } from '@/i18n/texts'
 import type { WorkRecord } from '@/session/records'
+
+const STATUS_KEYS: Record<string, string> = { '': 'all', 0: 'processing', 1: 'success', 2: 'failed' }
+
+/** What the speakers' roles of an unfinished work wait for, by `castStatus`. */
+const CAST_KEYS: Record<number, string> = {
+  0: 'castAwaitingDesc',
+  2: 'castExpiredDesc',
+  3: 'castCancelledDesc',
+}
 
 /** Month, day, hours and minutes of the work's start; empty when unknown. */
 export function workTime({ createTime }: WorkRecord) {
@@ -9,4 +19,22 @@ export function workTime({ createTime }: WorkRecord) {
 /** The length of the work's media, "—" for none that can be read; empty when the work names none. */
 export function workDuration({ timeSpan }: WorkRecord) {
   return timeSpan ? mediaTime(Number(timeSpan)) : ''
+}
+
+/** The name of a status filter; every status beyond the known ones is an end without a result. */
+export function statusLabel(status: string, locale: string) {
+  return lookupText(STATUS_KEYS[status] ?? 'failed', locale)
+}
+
+export function workStatusText({ status, castStatus }: WorkRecord, locale: string) {
+  const cast = status === 1 ? undefined : CAST_KEYS[castStatus ?? -1]
+  return cast
+    ? localizedMessage(`workRecords.taskStatus.${cast}`, locale)
+    : statusLabel(String(status), locale)
+}
+
+/** Why the work failed, in the user's language where the service gives it. */
+export function workFailureText({ failureInfo, errorMessage }: WorkRecord, locale: string) {
+  const english = locale === 'en-US' ? failureInfo?.messageEn : ''
+  return english || failureInfo?.message || errorMessage || ''
 }

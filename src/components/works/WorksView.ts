@@ -1,0 +1,195 @@
+import { appLocale } from '@/i18n/texts'
+import { requestErrorText } from '@/platform/request'
+import { isUserCancelled } from '@/services/canvas/isUserCancelled'
+import type { CollectionsStore } from '@/services/tasks/CollectionsStore'
+import { categoryOfScope } from '@/services/tasks/workFilter'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import type { WorkRecord } from '@/session/records'
+import { workDisplayName } from '@/session/workFailures'
+
+export type ViewMode = 'grid' | 'list'
+
+export interface WorkFilters {
+  status: string
+  start: string
+  end: string
+  view: ViewMode
+}
+
+/** What the works page does outside itself. */
+interface Host {
+  /** Loads the list again with its filters as they are now. */
+  refresh: () => void
+  /** Saves the work's result on the phone. */
+  download: (work: WorkRecord) => Promise<void>
+}
+
+/** What the works page shows at the moment; every visit starts afresh. */
+export class WorksView extends Model {
+  viewMode: ViewMode = 'grid'
+  activeCategory: string
+  filterSheetOpen = false
+  workDialog: '' | 'menu' | 'delete' | 'retry' = ''
+  /** The work that the dialog is about. */
+  dialogWork: WorkRecord | undefined = undefined
+  pageError = ''
+  batchDownloading = false
+  batchDone = 0
+  batchTotal = 0
+  #left = false
+
+  constructor(
+    readonly collections: CollectionsStore,
+    private readonly host: Host,
+  ) {
+    super()
+    this.activeCategory = categoryOfScope(collections.library.workScope)
+  }
+
+  get list() {
+    return this.collections.library.works
+  }
+
+  get scope() {
+    return this.collections.library.workScope
+  }
+
+  /** The filters of the sheet that are set; the category has its own place. */
+  get activeFilterCount() {
+    return Number(Boolean(this.list.filter)) + Number(Boolean(this.scope.createTimeStart))
+  }
+
+  /** Only the works of one asset or one group are listed. */
+  get isScoped() {
+    return Boolean(this.scope.assetId || this.scope.projectId)
+  }
+
+  get isFiltered() {
+    const narrowed = this.activeFilterCount > 0 || this.activeCategory !== 'all'
+    return narrowed || this.isScoped || Boolean(this.list.keyword)
+  }
+
+  selectCategory(key: string, taskTypes: number[] = [], product = '') {
+    this.activeCategory = key
+    Object.assign(this.scope, { taskTypes, product })
+    this.collections.selectedWorks = []
+    this.host.refresh()
+  }
+
+  applyFilters({ status, start, end, view }: WorkFilters) {
+    this.viewMode = view
+    this.filterSheetOpen = false
+    this.collections.selectedWorks = []
+    this.list.filter = status
+    this.#setRange(start, end)
+  }
+
+  clearScope() {
+    Object.assign(this.scope, { assetId: undefined, projectId: undefined })
+    this.host.refresh()
+  }
+
+  clearStatus() {
+    this.list.filter = ''
+    this.host.refresh()
+  }
+
+  clearRange() {
+    this.#setRange('', '')
+  }
+
+  clearAllFilters() {
+    this.activeCategory = 'all'
+    this.list.keyword = ''
+    this.list.filter = ''
+    this.collections.library.workScope = { taskTypes: [], createTimeStart: '', createTimeEnd: '' }
+    this.host.refresh()
+  }
+
+  openDialog(dialog: 'menu' | 'delete' | 'retry', work: WorkRecord) {
+    this.pageError = ''
+    this.dialogWork = work
+    this.workDialog = dialog
+  }
+
+  closeDialog() {
+    this.workDialog = ''
+  }
+
+  /** Runs an action of the page; its failure shows in the error line. */
+  async runGuarded(action: () => Promise<unknown>) {
+    this.pageError = ''
+    try {
+      await action()
+    } catch (error) {
+      this.#report(error)
+    }
+  }
+
+  download(work: WorkRecord) {
+    return this.runGuarded(() => this.host.download(work))
+  }
+
+  confirmDelete() {
+    return this.#confirm(async (work) => {
+      await this.collections.deleteWork(work)
+      // The loaded works are gone, and further pages wait.
+      if (!this.list.records.length && this.list.total) this.host.refresh()
+    })
+  }
+
+  confirmRetry() {
+    return this.#confirm(async (work) => {
+      await this.collections.retryWork(work)
+      this.host.refresh()
+    })
+  }
+
+  /** Saves the selected works one by one; the first that can't be saved ends it and is named. */
+  async downloadSelected() {
+    if (this.batchDownloading) return
+    const selected = new Set(this.collections.selectedWorks)
+    const works = this.list.records.filter(({ id }) => selected.has(id))
+    this.pageError = ''
+    this.batchDownloading = true
+    this.batchDone = 0
+    this.batchTotal = works.length
+    for (const work of works) {
+      try {
+        await this.host.download(work)
+      } catch (error) {
+        this.#report(error, `${workDisplayName(work, appLocale.value)}: `)
+        break
+      }
+      if (this.#left) break
+      this.batchDone++
+    }
+    this.batchDownloading = false
+  }
+
+  /** The page is gone, so no further save may ask anything. */
+  leave() {
+    this.#left = true
+  }
+
+  #setRange(start: string, end: string) {
+    Object.assign(this.scope, { createTimeStart: start, createTimeEnd: end })
+    this.host.refresh()
+  }
+
+  /** Does what the open dialog asks for, and closes it unless another work's dialog has taken its place. */
+  async #confirm(action: (work: WorkRecord) => Promise<void>) {
+    const work = this.dialogWork
+    if (!work) return
+    await this.runGuarded(async () => {
+      await action(work)
+      if (this.dialogWork?.id === work.id) this.closeDialog()
+    })
+  }
+
+  #report(error: unknown, subject = '') {
+    if (!isUserCancelled(error))
+      this.pageError = subject + requestErrorText(messageOf(error), appLocale.value)
+  }
+}
