@@ -35,7 +35,7 @@ export class BatchTaskStore extends PaidQueue<BatchItem> {
   }
 
   async loadLimits() {
-    const current = this.latest.follow()
+    const current = this.follow()
     const limits = await this.library.api<VideoLimits>('/user/right/video/param/limit')
     if (current()) this.videoLimits = limits
   }

@@ -33,7 +33,7 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
   busy = false
   /** Why the last run stopped. */
   error = ''
-  protected readonly latest = new Latest()
+  readonly #latest = new Latest()
 
   constructor(
     readonly platform: PlatformAdapter,
@@ -53,7 +53,7 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
 
   /** The record stays on the device for the user's next sign-in. */
   clear() {
-    this.latest.drop()
+    this.#latest.drop()
     this.pending = undefined
     this.busy = false
     this.error = ''
@@ -102,6 +102,11 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
     })
   }
 
+  /** A test that is true until the session ends. */
+  protected follow() {
+    return this.#latest.follow()
+  }
+
   /** Stores a new submission and sends it. */
   protected async start(items: Item[]) {
     await this.#exclusively(async (current) => {
@@ -118,7 +123,7 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
   }
 
   async #exclusively(work: (current: () => boolean) => Promise<void>) {
-    const current = this.latest.follow()
+    const current = this.follow()
     this.busy = true
     this.error = ''
     try {

@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest'
+import type { ResponseEnvelope } from '@/platform/types'
+import { BatchTaskStore } from './BatchTaskStore'
+import { PersonSwapStore } from './PersonSwapStore'
+import { testUser } from './testUser'
+
+type User = ReturnType<typeof testUser>
+type Effect = 'lose-reply' | 'never-arrives' | 'refuse'
+
+const CLIPS = [{ duration: 8 }, { duration: 40 }]
+const ERASE = { taskType: 12, subtitleRemoval: 1 }
+
+/** Each kind of submission: its store over the user's phone, and how it is confirmed for all clips. */
+const KINDS = {
+  batch: {
+    open: (user: User) => new BatchTaskStore(user.phone, user.library, user.owner),
+    async submit(user: User, store: BatchTaskStore | PersonSwapStore) {
+      const batch = store as BatchTaskStore
+      const assets = await user.importAssets(...CLIPS)
+      await batch.loadLimits()
+      batch.setAssets(assets, ERASE.taskType)
+      for (const { id, timeSpan } of assets) {
+        const body = { videoModelType: ERASE.taskType, timeSpan }
+        batch.quotes[id] = await user.library.api('/user/right/take/off/right/describe', 'POST', body)
+      }
+      const total = Object.values(batch.quotes).reduce((sum, { cost }) => sum + cost, 0)
+      return () => batch.submit(ERASE, total)
+    },
+  },
+  swap: {
+    open: (user: User) => new PersonSwapStore(user.phone, user.library, user.session),
+    async submit(user: User, store: BatchTaskStore | PersonSwapStore) {
+      const swap = store as PersonSwapStore
+      const [portrait, ...videos] = await user.importAssets({ name: 'face.png' }, ...CLIPS)
+      await swap.load()
+      const total = videos.reduce((sum, video) => sum + swap.quote(video)!, 0)
+      return () => swap.submit(videos, portrait!.id, 'Replace the person', total)
+    },
+  },
+}
+
+/** Lets one trouble meet the n-th request from now on. */
+function troubleAt(user: User, n: number, effect: Effect) {
+  const { request } = user.phone
+  let sent = 0
+  user.phone.request = (path, method, ...rest) => {
+    if (++sent === n) user.service.fault({ method, path, effect })
+    return request(path, method, ...rest)
+  }
+}
+
+/** Acts on the reply to the first task that is sent. */
+function onFirstTask(user: User, act: (reply: ResponseEnvelope) => void) {
+  const { request } = user.phone
+  user.phone.request = async <T>(...sent: Parameters<typeof request>) => {
+    const reply = await request<T>(...sent)
+    if (sent[0] === '/task/submissions') {
+      user.phone.request = request
+      act(reply)
+    }
+    return reply
+  }
+}
+
+const sweep = (['batch', 'swap'] as const).flatMap((kind) =>
+  (['lose-reply', 'never-arrives', 'refuse'] as const).map((effect) => [kind, effect] as const),
+)
+
+test.each(sweep)('%s: whatever "%s" meets, every video is charged once', async (kind, effect) => {
+  for (let n = 1; n <= 6; n++) {
+    const user = testUser()
+    const confirm = await KINDS[kind].submit(user, KINDS[kind].open(user))
+    troubleAt(user, n, effect)
+    const failed = await confirm().then(
+      () => false,
+      () => true,
+    )
+
+    const reloaded = KINDS[kind].open(user)
+    if (reloaded instanceof PersonSwapStore) await reloaded.load()
+    else reloaded.restore()
+    expect(Boolean(reloaded.pending)).toBe(failed)
+    await reloaded.sendPending()
+
+    expect(reloaded.pending).toBeUndefined()
+    const { ledger, tasks } = user.account()
+    expect(new Set(tasks.map(({ assetId }) => assetId)).size).toBe(CLIPS.length)
+    expect(tasks).toHaveLength(CLIPS.length)
+    expect(ledger.filter(({ type }) => type === 'charge')).toHaveLength(CLIPS.length)
+  }
+})
+
+test.each(sweep)('%s: after "%s" it can be given up, and the tools are free', async (kind, effect) => {
+  const user = testUser()
+  const store = KINDS[kind].open(user)
+  const confirm = await KINDS[kind].submit(user, store)
+  user.service.fault({ method: 'POST', path: '*/submissions', effect })
+  await expect(confirm()).rejects.toThrow()
+
+  const charged = user.account().tasks.length
+  user.service.fault({ method: 'GET', path: '/task/submissions/*', effect: 'never-arrives' })
+  if (effect !== 'refuse') {
+    await expect(store.giveUp()).rejects.toThrow()
+    expect(store.pending?.items).toHaveLength(1)
+  }
+  await store.giveUp()
+  expect(store.pending).toBeUndefined()
+  expect(user.phone.items.size).toBe(0)
+  expect(user.account().tasks).toHaveLength(charged)
+})
+
+test('a reply that names no task is no success', async () => {
+  const user = testUser()
+  const store = KINDS.batch.open(user)
+  const confirm = await KINDS.batch.submit(user, store)
+  onFirstTask(user, (reply) => {
+    reply.result = 'accepted'
+  })
+  await expect(confirm()).rejects.toThrow('SUBMIT_UNKNOWN')
+  expect(store.pending!.items.map(({ started }) => started)).toEqual([true, false])
+  expect(() => store.setAssets(store.assets, 12)).toThrow('SUBMIT_UNKNOWN')
+})
+
+test('a session that ends stops the submission, which waits for the user’s next sign-in', async () => {
+  const user = testUser()
+  const store = KINDS.batch.open(user)
+  const confirm = await KINDS.batch.submit(user, store)
+  onFirstTask(user, () => store.clear())
+  await confirm()
+  expect(user.account().tasks).toHaveLength(1)
+  expect([store.pending, store.busy]).toEqual([undefined, false])
+
+  store.restore()
+  expect(store.assets).toHaveLength(CLIPS.length)
+  await store.sendPending()
+  expect(user.account().tasks).toHaveLength(CLIPS.length)
+})
+
+test('nothing is sent for a price that the user has not confirmed', async () => {
+  const user = testUser()
+  const store = KINDS.batch.open(user)
+  await KINDS.batch.submit(user, store)
+  await expect(store.submit(ERASE, -1)).rejects.toThrow('QUOTE_CHANGED')
+  delete store.quotes[store.assets[0]!.id]
+  const rest = Object.values(store.quotes).reduce((sum, { cost }) => sum + cost, 0)
+  await expect(store.submit(ERASE, rest - 1)).rejects.toThrow('QUOTE_CHANGED')
+  expect([store.pending, user.phone.items.size]).toEqual([undefined, 0])
+})

@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest'
+import { localizedMessage } from '@/i18n/texts'
+import { ocrLanguageCode } from './ocrLanguages'
+import { TaskForm } from './TaskForm'
+
+const REGION = { x: 0.1, y: 0.8, width: 0.8, height: 0.1 }
+const VOICE = { id: '88', name: 'Lin', langName: 'English' }
+
+function formWith(options: Partial<TaskForm>) {
+  return Object.assign(new TaskForm(), { voice: VOICE }, options)
+}
+
+test.each<[string, Partial<TaskForm>, string]>([
+  ['erase', {}, ''],
+  ['erase', { eraseMode: 2 }, 'modal.erase.drawFrameError'],
+  ['erase', { eraseMode: 2, regions: [REGION] }, ''],
+  ['lip', { destLang: 'zh', voice: undefined }, ''],
+  ['translate', {}, ''],
+  ['translate', { destLang: 'zh', voice: undefined }, 'modal.unifiedTranslation.sameLanguageError'],
+  ['translate', { voice: undefined }, 'modal.videoTranslation.form.pleaseSelectTimbre'],
+  ['translate', { translationMode: 'subtitle', voice: undefined, cast: true }, ''],
+  ['translate', { translationMode: 'dub-multi', cast: true }, 'modal.roleCast.errors.selectProject'],
+  [
+    'translate',
+    { translationMode: 'dub-multi', subtitleSource: 'screen' },
+    'modal.unifiedTranslation.ocrInstantCloneUnsupported',
+  ],
+  [
+    'translate',
+    { subtitleSource: 'screen', originalLang: 'ko' },
+    'modal.unifiedTranslation.ocrSourceRequired',
+  ],
+  ['translate', { subtitleSource: 'screen' }, 'modal.erase.drawFrameError'],
+  ['translate', { subtitleSource: 'screen', regions: [REGION] }, ''],
+])('%s with %o: "%s"', (tool, options, problem) => {
+  const form = formWith(options)
+  const validate = expect(() => form.validate(tool))
+  if (problem) {
+    validate.toThrow(problem)
+    expect(localizedMessage(problem, 'en-US')).not.toBe(problem)
+  } else {
+    validate.not.toThrow()
+  }
+})
+
+test('each way to translate is a task of its own, priced as it is sent', () => {
+  const common = { originalLang: 'zh', destLang: 'en', translateOriginLang: 'zh' }
+  const options = { lipSync: true, removeSubtitle: true, burnSubtitle: false, projectId: 7 }
+  const dubbing = { ...common, subtitleRemoval: 1, needLipSync: 1, burnSubtitle: 0 }
+  const price = { timeSpan: '12.5', targetLanguage: 'en', selectSubtitleRemove: true, selectLipSync: true }
+
+  const single = formWith({ ...options, subtitleSource: 'screen', regions: [REGION] })
+  expect(single.payload('translate')).toEqual({
+    ...dubbing,
+    taskType: 1,
+    subtitleExtractionMode: 'screen',
+    regions: JSON.stringify([REGION]),
+    voiceMode: 0,
+    timbre: '88',
+  })
+  expect(single.quote('translate', 12.5)).toEqual({ ...price, videoModelType: 1, voiceMode: 0 })
+
+  const multi = formWith({ ...options, translationMode: 'dub-multi' })
+  const voices = { voiceMode: 1, timbre: 'VOICE_CLONE', speakerRouting: true }
+  const speech = { subtitleExtractionMode: 'audio' }
+  expect(multi.payload('translate')).toEqual({ ...dubbing, ...speech, ...voices, taskType: 1 })
+  expect(multi.quote('translate', 12.5)).toEqual({ ...price, videoModelType: 1, voiceMode: 1 })
+
+  multi.cast = true
+  expect(multi.payload('translate')).toEqual({
+    ...dubbing,
+    ...speech,
+    taskType: 17,
+    speakerMode: 2,
+    projectId: 7,
+  })
+  expect(multi.quote('translate', 12.5)).toEqual({ ...price, videoModelType: 17, speakerMode: 2 })
+
+  const subtitles = formWith({ lipSync: true, translationMode: 'subtitle' })
+  expect(subtitles.payload('translate')).toEqual({
+    ...common,
+    ...speech,
+    taskType: 13,
+    subtitleRemoval: -2,
+  })
+  expect(subtitles.quote('translate', 30)).toMatchObject({ timeSpan: '30', selectLipSync: false })
+})
+
+test('only a drawn region is sent with an erase task', () => {
+  const form = formWith({ regions: [REGION] })
+  const task = { taskType: 12, provider: 'ji_ke', subtitleRemoval: 1, erasureType: 1 }
+  expect(form.payload('erase')).toEqual(task)
+  form.eraseMode = 2
+  const regions = { normalizedRegions: [REGION], regions: JSON.stringify([REGION]) }
+  expect(form.payload('erase')).toEqual({ ...task, subtitleRemoval: 2, ...regions })
+})
+
+test.each([
+  ['zh', ['ZH_hant_TW', 'chinese-cht', ' zh ']],
+  ['ja', ['jp', 'ja-Hira']],
+  ['sr', ['rs_latin', 'sr-Latn-RS']],
+  ['tl', ['fil-PH']],
+  ['no', ['nb-NO']],
+  ['es', ['es-419']],
+  [undefined, ['zh-Latn', 'sr-Cyrl', 'en-x', 'en--us', 'chinese', 'ko', '', '  ', undefined]],
+])('subtitles in %s are read for %o', (code, tags) => {
+  expect(tags.map((tag) => ocrLanguageCode(tag))).toEqual(tags.map(() => code))
+})
+
+test('a language that is read in part says so', () => {
+  const hint = (originalLang: string) => formWith({ subtitleSource: 'screen', originalLang }).ocrLanguageHint
+  expect(['ja-JP', 'nl', 'en', 'ko'].map(hint)).toEqual([
+    'modal.unifiedTranslation.ocrJapaneseLimitation',
+    'modal.unifiedTranslation.ocrDutchLimitation',
+    '',
+    '',
+  ])
+  expect(formWith({ originalLang: 'ja' }).ocrLanguageHint).toBe('')
+})
