@@ -1,3 +1,5 @@
+import { phoneText } from './phoneTexts'
+
 /** How long a file may take to tell its length. */
 const PROBE_MS = 15_000
 const COVER_MS = 3000
@@ -62,7 +64,7 @@ function happens(media: HTMLMediaElement, event: string, withinMs: number) {
     media.addEventListener(event, settle(resolve), { once: true })
     media.addEventListener(
       'error',
-      settle(() => reject(new Error('INVALID_MEDIA'))),
+      settle(() => reject(new Error(phoneText('unreadable')))),
       { once: true },
     )
   })

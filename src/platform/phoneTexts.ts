@@ -16,6 +16,10 @@ const PHONE_TEXTS = {
     'zh-CN': '这个文件已不在本机，请重新选择。',
     'en-US': 'This file is no longer on the device. Choose it again.',
   },
+  unreadable: {
+    'zh-CN': '无法读取这个文件，请换一个，或先转成 MP4 再试。',
+    'en-US': "This file can't be read here. Choose another one, or convert it to MP4 first.",
+  },
   firstKept: {
     'zh-CN': '最多可选 {count} 个，已保留前 {count} 个。',
     'en-US': 'You can choose up to {count}. The first {count} were kept.',

@@ -4,7 +4,7 @@ import { fileFormat, kindOfFormat } from './mediaFormats'
 import { inspectAudio } from './recordingGrade'
 import { serviceRequest, transportFailure, type Send } from './request'
 import { deviceStorage, type KeyValueStore, type SecureStore } from './storage'
-import type { PickedFile, PlatformAdapter } from './types'
+import type { PickedFile, PickedMedia, PlatformAdapter } from './types'
 import { checkUploadStatus, supportImageUpload, uploadForm } from './upload'
 import { uuid4 } from './uuid4'
 
@@ -51,6 +51,16 @@ export function testPlatform(service: LocalService, overrides: Partial<PlatformA
     upload: (ticket, path, onProgress) => uploadInProcess(send, ticket, path, onProgress),
     supportImage: supportImageUpload(send),
     holdUpload: () => () => {},
+    recordAudio(onStart) {
+      onStart()
+      let stop = () => {}
+      let cancel = () => {}
+      const done = new Promise<PickedMedia>((resolve, reject) => {
+        stop = () => resolve(answers.shift()?.[0] ?? pickedFile({ name: 'recording.wav' }))
+        cancel = () => reject(new Error('RECORDING_CANCELLED'))
+      })
+      return { done, stop, cancel }
+    },
     chooseFiles: pickNext,
     chooseAlbum: pickNext,
     chooseVideo: pickOne,
