@@ -53,13 +53,15 @@ export function testPlatform(service: LocalService, overrides: Partial<PlatformA
     holdUpload: () => () => {},
     recordAudio(onStart) {
       onStart()
-      let stop = () => {}
-      let cancel = () => {}
+      const end = new AbortController()
       const done = new Promise<PickedMedia>((resolve, reject) => {
-        stop = () => resolve(answers.shift()?.[0] ?? pickedFile({ name: 'recording.wav' }))
-        cancel = () => reject(new Error('RECORDING_CANCELLED'))
+        end.signal.addEventListener('abort', () => {
+          if (end.signal.reason === 'stop')
+            resolve(answers.shift()?.[0] ?? pickedFile({ name: 'recording.wav' }))
+          else reject(new Error('RECORDING_CANCELLED'))
+        })
       })
-      return { done, stop, cancel }
+      return { done, stop: () => end.abort('stop'), cancel: () => end.abort('cancel') }
     },
     chooseFiles: pickNext,
     chooseAlbum: pickNext,
