@@ -133,3 +133,21 @@ test('a stored file that cannot be right is dropped alone', () => {
   media.restore()
   expect(media.files).toEqual([{ ...file, state: 'ready', progress: 0, assetId: 0, error: '' }])
 })
+
+test('two tabs with the same queue bring every file in once', async () => {
+  const user = testUser()
+  const [first, second] = [importOf(user), importOf(user)]
+  user.phone.pick({ name: 'a.mp4' }, { name: 'b.mp4' })
+  await first.choose('video')
+  second.restore()
+  user.phone.pick({ name: 'c.mp4' })
+  await second.choose('video')
+
+  await first.upload()
+  const reloaded = importOf(user)
+  reloaded.restore()
+  expect(reloaded.files.map(({ name }) => name)).toEqual(['c.mp4'])
+  await second.upload()
+  expect(second.files.map(({ name, state }) => [name, state])).toEqual([['c.mp4', 'done']])
+  expect(user.account().assets).toHaveLength(3)
+})

@@ -41,6 +41,8 @@ export class MediaImport extends Model {
   /** Whose stored queue was last read or written here. */
   draftOwner = 0
   readonly #latest = new Latest()
+  /** The files of this queue that are stored, by path. */
+  #stored = new Set<string>()
 
   constructor(
     readonly platform: PlatformAdapter,
@@ -56,16 +58,22 @@ export class MediaImport extends Model {
     if (owner <= 0 || this.busy || this.files.length || this.draftOwner === owner) return
     this.draftOwner = owner
     this.files = this.#storedFiles(owner).map((file) => ({ ...file, ...WAITING }))
+    this.#stored = new Set(this.files.map(({ path }) => path))
   }
 
+  /** Stores what is unfinished, beside the files of other tabs. */
   remember() {
     const owner = this.owner()
     if (owner <= 0) return
     this.draftOwner = owner
-    const files = this.files.filter(isUnfinished).slice(0, MAX_STORED)
+    this.files = this.files.filter((file) => !this.#finishedElsewhere(file))
+    const others = this.#storedFiles(owner).filter(({ path }) => !this.#stored.has(path))
+    const own = this.files.filter(isStorable).slice(0, MAX_STORED - others.length)
+    const files = [...others, ...own]
     try {
       if (files.length) this.platform.storeDraft?.(owner, DRAFT_KEY, { owner, files })
       else this.platform.removeDraft?.(owner, DRAFT_KEY)
+      this.#stored = new Set(own.map(({ path }) => path))
     } catch {
       // Without room on the phone the import still works; it only can't go on after a restart.
     }
@@ -87,6 +95,7 @@ export class MediaImport extends Model {
     this.files = []
     if (this.draftOwner) this.platform.removeDraft?.(this.draftOwner, DRAFT_KEY)
     this.draftOwner = 0
+    this.#stored.clear()
   }
 
   /** Stops the upload; its files can be uploaded again. */
@@ -144,7 +153,10 @@ export class MediaImport extends Model {
     for (const file of files) {
       if (!current() || this.cancelled) break
       // Two tabs may show the same stored file.
-      await inOneTab(`wembix-import:${file.path}`, () => this.#import(file, current))
+      await inOneTab(`wembix-import:${file.path}`, async () => {
+        if (this.#finishedElsewhere(file)) this.remember()
+        else await this.#import(file, current)
+      })
     }
     letGo?.()
     if (current()) this.busy = false
@@ -198,11 +210,17 @@ export class MediaImport extends Model {
     await complete()
   }
 
+  /** Another tab has uploaded or removed the file since it was stored. */
+  #finishedElsewhere({ path, state }: ImportFile) {
+    if (state === 'done' || !this.#stored.has(path)) return false
+    return !this.#storedFiles(this.owner()).some((file) => file.path === path)
+  }
+
   #storedFiles(owner: number) {
     const draft = Object(this.platform.loadDraft?.(owner, DRAFT_KEY)) as { owner?: number; files?: unknown }
     const { files } = draft
     if (draft.owner !== owner || !Array.isArray(files) || files.length > MAX_STORED) return []
-    return files.filter(isStoredFile)
+    return files.filter(isStorable)
   }
 }
 
@@ -217,7 +235,7 @@ function release({ path, previewPath }: ImportFile) {
   if (previewPath && previewPath !== path) void releaseMedia(previewPath)
 }
 
-function isStoredFile(value: unknown): value is ImportFile {
+function isStorable(value: unknown): value is ImportFile {
   const file = Object(value) as ImportFile
   return (
     isText(file.path) &&
