@@ -34,7 +34,7 @@ export async function exportAudio(address: string, name: string) {
   return await saveFile(file, audioFileName(name, extension))
 }
 
-export function audioFileName(name: string, extension: string) {
+function audioFileName(name: string, extension: string) {
   const bare = safeFileName(name.replace(AUDIO_EXTENSION_PATTERN, '')) || 'audio'
   return `${bare}.${extension.toLowerCase()}`
 }
