@@ -40,20 +40,20 @@ export class Credits {
   }
 
   /** The plan's credits go first. */
-  charge(user: User, cost: number, task: Task) {
+  charge(user: User, cost: number, task: Task, time = Date.now()) {
     const balance = this.balance(user)
     if (cost > balance.total) throw new Refusal('creditsShort', { cost })
     const planAmount = -Math.min(cost, Math.max(0, balance.plan))
     const { name: title } = task.plan
-    this.#add(user, { type: 'charge', amount: -cost, planAmount, title, task, time: task.createTime })
+    this.#add(user, { type: 'charge', amount: -cost, planAmount, title, task, time })
   }
 
   /** Gives back what a failed task took, to where it came from. */
-  refund(user: User, task: Task) {
+  refund(user: User, task: Task, time = Date.now()) {
     const taken = this.entries.filter((entry) => entry.taskId === task.id)
     const amount = -taken.reduce((sum, entry) => sum + entry.amount, 0)
     const planAmount = -taken.reduce((sum, entry) => sum + entry.planAmount, 0)
-    if (amount > 0) this.#add(user, { type: 'refund', amount, planAmount, title: task.plan.name, task })
+    if (amount > 0) this.#add(user, { type: 'refund', amount, planAmount, title: task.plan.name, task, time })
   }
 
   #add(

@@ -46,6 +46,7 @@ export function kindOfFormat(format: string): AssetKind | undefined {
 /** The users' files: upload slots, their bytes, and the addresses that lend them out for a while. */
 export class Files {
   readonly #files = new Map<number, StoredFile>()
+  #common = new Map<string, StoredFile>()
   #uploads = new Map<string, { fileId: number; expires: number }>()
   #addresses = new Map<string, Address>()
 
@@ -82,6 +83,18 @@ export class Files {
   /** A file that the service made itself. */
   add(user: User, name: string, format: string, bytes: Buffer) {
     return this.share(user, name, format, this.bytes.put(bytes))
+  }
+
+  /** A file of the service's own, made when it is first needed and shared by everybody. */
+  common(name: string, make: () => Buffer) {
+    const existing = this.#common.get(name)
+    if (existing) return existing
+    const [format = ''] = name.split('.').slice(-1)
+    const data = this.bytes.put(make())
+    const file = { id: this.nextId(), owner: 0, name, format, kind: kindOfFormat(format) ?? 'image', data }
+    const added = this.#add({ ...file, size: this.bytes.size(data) })
+    this.#common.set(name, added)
+    return added
   }
 
   /** A file whose bytes another one already holds. */

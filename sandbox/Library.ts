@@ -67,4 +67,38 @@ export class Library {
     this.groups.set(group.id, group)
     return group
   }
+
+  /** Takes a group away and gives the default one, which now holds its assets. */
+  removeGroup(user: User, group: Group) {
+    if (group.isDefault) throw new Refusal('defaultGroup')
+    const home = this.defaultGroup(user)
+    for (const asset of this.assetsOf(user)) if (asset.groupId === group.id) asset.groupId = home.id
+    for (const role of this.rolesOf(group)) this.roles.delete(role.id)
+    this.groups.delete(group.id)
+    return home
+  }
+
+  rolesOf(group: Group) {
+    return [...this.roles.values()].filter((role) => role.groupId === group.id)
+  }
+
+  role(user: User, id: number) {
+    const role = this.roles.get(id)
+    if (!role) throw new Refusal('notFound')
+    this.group(user, role.groupId)
+    return role
+  }
+
+  addRole(group: Group, name: string, gender: number | null) {
+    const role: Role = {
+      id: this.nextId(),
+      groupId: group.id,
+      name,
+      timbreId: null,
+      timbreName: '',
+      gender,
+    }
+    this.roles.set(role.id, role)
+    return role
+  }
 }

@@ -4,7 +4,7 @@ import { TaskClock } from './clock.ts'
 import { Credits } from './Credits.ts'
 import { Files } from './Files.ts'
 import { Library } from './Library.ts'
-import { drawPicture } from './media/picture.ts'
+import { drawnCover, frameOf } from './media/cover.ts'
 import type { Asset, User } from './records.ts'
 import { finishTask } from './results.ts'
 import { Tasks } from './Tasks.ts'
@@ -58,12 +58,17 @@ export class Sandbox {
   }
 
   /** The user of a phone number, who gets an account with starting credits at the first sign-in. */
-  welcome(phone: string) {
+  welcome(phone: string, since = Date.now()) {
     const existing = this.accounts.byPhone(phone)
     if (existing) return { user: existing, isNew: false }
     const user = this.accounts.create(phone)
-    this.credits.welcome(user)
+    this.credits.welcome(user, since)
     return { user, isNew: true }
+  }
+
+  /** Gives a video a cover that is already at hand. */
+  setCover(asset: Asset, fileId: number) {
+    this.#covers.set(asset.fileId, fileId)
   }
 
   /** The file that shows an asset in lists. */
@@ -72,9 +77,12 @@ export class Sandbox {
     if (asset.kind === 'image') return asset.fileId
     const existing = this.#covers.get(asset.fileId)
     if (existing) return existing
-    const portrait = (asset.media.height ?? 0) > (asset.media.width ?? 0)
-    const picture = portrait ? drawPicture(asset.name, 180, 320) : drawPicture(asset.name, 320, 180)
-    const cover = this.files.add(user, 'cover.png', 'png', picture).id
+    const path = this.bytes.path(this.files.get(user, asset.fileId).data ?? 0)
+    const frame = path && frameOf(path, asset.format)
+    const isPortrait = (asset.media.height ?? 0) > (asset.media.width ?? 0)
+    const cover = frame
+      ? this.files.add(user, 'cover.jpg', 'jpg', frame).id
+      : this.files.add(user, 'cover.png', 'png', drawnCover(asset.name, isPortrait)).id
     this.#covers.set(asset.fileId, cover)
     return cover
   }

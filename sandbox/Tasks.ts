@@ -87,6 +87,20 @@ export class Tasks {
     }
   }
 
+  /** Puts a work of the past on record, paid for and with its outcome. */
+  record(user: User, plan: TaskPlan, createTime: number, status: number, castStatus?: number) {
+    const task = this.create(user, plan, '')
+    Object.assign(task, { createTime, status, castStatus })
+    if (!plan.waitsForRoles) this.credits.charge(user, plan.cost, task, createTime)
+    if (status === 1) this.finish(task, user)
+    if (status === 2) {
+      task.failure = { ...FAILURE }
+      this.credits.refund(user, task, createTime + LONGEST)
+    }
+    this.all.set(task.id, task)
+    return task
+  }
+
   /** Runs a failed task again, at its first price; asked twice, it runs once. */
   retry(user: User, id: number) {
     const task = this.get(user, id)
@@ -114,7 +128,7 @@ export class Tasks {
 
   /** Whole percent; a running task never shows 100. */
   progress(task: Task) {
-    if (task.status === 1) return 100
+    if (task.status !== 0) return task.status === 1 ? 100 : 0
     if (task.castStatus === 0) return 30
     return Math.min(99, Math.max(0, Math.floor(((this.clock.now() - task.startedAt) / task.length) * 100)))
   }

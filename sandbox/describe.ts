@@ -34,6 +34,7 @@ export function describeTask(sandbox: Sandbox, user: User, task: Task): WorkReco
     format: task.format || null,
     projectId: task.groupId ?? null,
     textPreview: plan.text?.trim().slice(0, 60) ?? null,
+    destRtasrInfo: isSpeech ? plan.text : null,
     castStatus: task.castStatus ?? null,
     failureInfo: task.failure ?? null,
     workMode: plan.workMode ?? null,

@@ -10,20 +10,36 @@ import { controlRoutes } from './routes/controls.ts'
 import { fileRoutes } from './routes/files.ts'
 import { loginRoutes } from './routes/login.ts'
 import { optionRoutes } from './routes/options.ts'
+import { projectRoutes } from './routes/projects.ts'
 import { siteRoutes, SITE_PATH } from './routes/site.ts'
 import { storageRoutes } from './routes/storage.ts'
 import { taskRoutes } from './routes/tasks.ts'
+import { speechRoutes } from './routes/speech.ts'
 import { userRoutes } from './routes/user.ts'
 import { videoToolRoutes } from './routes/videoTools.ts'
+import { voiceRoutes } from './routes/voices.ts'
 import { Sandbox, type SandboxOptions } from './Sandbox.ts'
-import { describeTask } from './describe.ts'
+import { describeAsset, describeTask } from './describe.ts'
+import { FIXTURE_SECONDS } from './fixtures.ts'
+import { addFixtureAsset, addManyWorks } from './seed.ts'
 
 const PREFIX = '/wembix'
 const SECRETS = /password|secret/i
 const BODY_LIMIT = 8 * 1024 * 1024
 
 /** A family of endpoints, mounted below "/wembix". Later features add theirs here. */
-const FAMILIES = [loginRoutes, userRoutes, fileRoutes, taskRoutes, assetRoutes, optionRoutes, videoToolRoutes]
+const FAMILIES = [
+  loginRoutes,
+  userRoutes,
+  fileRoutes,
+  taskRoutes,
+  assetRoutes,
+  optionRoutes,
+  videoToolRoutes,
+  speechRoutes,
+  voiceRoutes,
+  projectRoutes,
+]
 
 export interface LogEntry {
   time: string
@@ -32,6 +48,13 @@ export interface LogEntry {
   body: unknown
   status: number
   code: number | null
+}
+
+interface NewAsset {
+  /** Its ending tells the kind: mp4, wav or jpg. */
+  name?: string
+  seconds?: number
+  groupId?: number
 }
 
 export type LocalService = ReturnType<typeof createService>
@@ -91,9 +114,19 @@ export function createService(options: SandboxOptions = {}) {
       const { user } = sandbox.welcome(phone)
       return { token: sandbox.accounts.signIn(user), owner: user.id }
     },
+    /** An asset of the user, at once: a real clip, recording or picture under a name and length of your choice. */
+    addAsset(phone: string, { name = 'clip.mp4', seconds = FIXTURE_SECONDS, groupId }: NewAsset = {}) {
+      const { user } = sandbox.welcome(phone)
+      const asset = addFixtureAsset(sandbox, user, name, seconds, groupId)
+      return describeAsset(sandbox, user, asset)
+    },
     expire(phone: string) {
       const user = sandbox.accounts.byPhone(phone)
       if (user) sandbox.accounts.expire(user)
+    },
+    /** Fills the user's library, for trying long lists. */
+    fill(phone: string, counts: { assets?: number; works?: number }) {
+      addManyWorks(sandbox, sandbox.welcome(phone).user, counts)
     },
     clock: (speed: number) => sandbox.clock.run(speed),
     reset() {

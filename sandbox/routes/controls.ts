@@ -10,6 +10,7 @@ export interface Controls {
   fault: (fault: Fault) => void
   clearFaults: () => void
   expire: (phone: string) => void
+  fill: (phone: string, counts: { assets?: number; works?: number }) => void
   clock: (speed: number) => void
   reset: () => void
 }
@@ -38,6 +39,15 @@ export function controlRoutes(service: Controls) {
   })
   routes.post('/expire', async (context) => {
     service.expire(new Input(await context.req.json()).text('phone'))
+    return context.json(done)
+  })
+  routes.post('/fill', async (context) => {
+    const input = new Input(await context.req.json())
+    const [assets, works] = [
+      input.optionalWhole('assets', { max: 5000 }),
+      input.optionalWhole('works', { max: 5000 }),
+    ]
+    service.fill(input.text('phone'), { assets, works })
     return context.json(done)
   })
   routes.post('/clock', async (context) => {

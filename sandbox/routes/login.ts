@@ -1,10 +1,10 @@
 import { Hono } from 'hono'
 import type { Input } from '../Input.ts'
 import type { User } from '../records.ts'
-import { bodyOf, ok, type ServiceEnv } from '../replies.ts'
+import { bodyOf, languageOf, ok, type ServiceEnv } from '../replies.ts'
 import { Refusal } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
-import { seedLibrary } from '../seed.ts'
+import { SEED_AGE, seedLibrary } from '../seed.ts'
 
 const MAINLAND_PHONE = /^1(3\d|4[01]|4[4-9]|5[0-35-9]|6[2567]|7[0-8]|8\d|9[0-35-9])\d{8}$/
 const INTERNATIONAL_PHONE = /^\+(?!86)[1-9]\d{6,14}$/
@@ -75,8 +75,8 @@ export function loginRoutes(sandbox: Sandbox) {
     const body = await bodyOf(context)
     const phone = phoneOf(body)
     sandbox.accounts.useCode(phone, 'login', codeOf(body))
-    const { user, isNew } = sandbox.welcome(phone)
-    if (isNew && options.seed) seedLibrary(sandbox, user)
+    const { user, isNew } = sandbox.welcome(phone, options.seed ? Date.now() - SEED_AGE : undefined)
+    if (isNew && options.seed) seedLibrary(sandbox, user, languageOf(context))
     return ok(context, { tokenValue: sandbox.accounts.signIn(user), firstLogin: isNew ? 0 : 1 })
   })
 
