@@ -10,6 +10,4 @@ interface ImportMetaEnv {
   readonly VITE_SERVICE_BASE_URL?: string
   /** The public website's address, for its legal pages and the sign-up link. */
   readonly VITE_WEBSITE_URL?: string
-  /** The WeChat application id; empty switches the channel off. */
-  readonly VITE_WECHAT_APP_ID?: string
 }

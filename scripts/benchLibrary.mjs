@@ -1,0 +1,52 @@
+const PHONE = '13800138999'
+
+/** Signs in as a user with a long library: 200 works and 500 assets. */
+export async function libraryAccount(context, address) {
+  const control = (path, data) => context.request.post(`${address}/sandbox/${path}`, { data })
+  await control('library', { phone: PHONE, works: 200, assets: 500 })
+  const page = await context.newPage()
+  await page.goto(address)
+  await page.locator('.topbar .primary').click()
+  await page.locator('input[type=tel]').fill(PHONE)
+  await page.locator('.auth-consent').click()
+  await page.locator('.auth-code-send').click()
+  await page.waitForResponse('**/user/sendCode')
+  const [{ code }] = await (await context.request.get(`${address}/sandbox/inbox?to=${PHONE}`)).json()
+  await page.locator('input[autocomplete=one-time-code]').fill(code)
+  await page.locator('.auth-submit').click()
+  await page.locator('.account-strip').waitFor()
+  await page.close()
+}
+
+/** Loads a whole list, scrolls through it and gives the longest time between two frames. */
+export async function longestFrame(context, address, screen) {
+  const page = await context.newPage()
+  await page.goto(address)
+  await page.locator('.account-strip').waitFor()
+  if (screen === 'assets') await page.locator('.nav-item').nth(2).click()
+  else await page.locator('.recent-heading .text-button').click()
+  const more = page.locator('.load-more')
+  while (
+    await more.waitFor({ timeout: 2000 }).then(
+      () => true,
+      () => false,
+    )
+  ) {
+    await more.click()
+    await page.waitForLoadState('networkidle')
+  }
+  const ms = await page.evaluate(async () => {
+    const list = document.querySelector('.page-scroll')
+    let longest = 0
+    let last = performance.now()
+    while (list.scrollTop + list.clientHeight < list.scrollHeight - 1) {
+      list.scrollTop += 120
+      const now = await new Promise(requestAnimationFrame)
+      longest = Math.max(longest, now - last)
+      last = now
+    }
+    return longest
+  })
+  await page.close()
+  return Math.round(ms)
+}
