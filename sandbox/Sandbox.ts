@@ -1,11 +1,12 @@
 import { Accounts } from './Accounts.ts'
 import { ByteStore } from './ByteStore.ts'
 import { TaskClock } from './clock.ts'
+import { Covers } from './Covers.ts'
 import { Credits } from './Credits.ts'
+import { fixture, type FixtureName } from './fixtures.ts'
 import { Files } from './Files.ts'
 import { Library } from './Library.ts'
-import { drawnCover, frameOf } from './media/cover.ts'
-import type { Asset, User } from './records.ts'
+import type { StoredFile } from './records.ts'
 import { finishTask } from './results.ts'
 import { Tasks } from './Tasks.ts'
 
@@ -25,10 +26,10 @@ export class Sandbox {
   accounts!: Accounts
   credits!: Credits
   files!: Files
+  covers!: Covers
   library!: Library
   tasks!: Tasks
   readonly bytes: ByteStore
-  #covers = new Map<number, number>()
   #lastId = 10_000
 
   constructor(readonly options: SandboxOptions) {
@@ -42,11 +43,11 @@ export class Sandbox {
   reset() {
     const { nextId } = this
     this.bytes.clear()
-    this.#covers.clear()
     this.clock = new TaskClock()
     this.accounts = new Accounts(this.clock, nextId, this.options.print ?? (() => {}))
     this.credits = new Credits(nextId)
     this.files = new Files(this.bytes, nextId)
+    this.covers = new Covers(this.files)
     this.library = new Library(this.files, nextId)
     this.tasks = new Tasks(
       this.clock,
@@ -66,24 +67,11 @@ export class Sandbox {
     return { user, isNew: true }
   }
 
-  /** Gives a video a cover that is already at hand. */
-  setCover(asset: Asset, fileId: number) {
-    this.#covers.set(asset.fileId, fileId)
-  }
-
-  /** The file that shows an asset in lists. */
-  coverOf(user: User, asset: Asset) {
-    if (asset.kind === 'audio') return undefined
-    if (asset.kind === 'image') return asset.fileId
-    const existing = this.#covers.get(asset.fileId)
-    if (existing) return existing
-    const path = this.bytes.path(this.files.get(user, asset.fileId).data ?? 0)
-    const frame = path && frameOf(path, asset.format)
-    const isPortrait = (asset.media.height ?? 0) > (asset.media.width ?? 0)
-    const cover = frame
-      ? this.files.add(user, 'cover.jpg', 'jpg', frame).id
-      : this.files.add(user, 'cover.png', 'png', drawnCover(asset.name, isPortrait)).id
-    this.#covers.set(asset.fileId, cover)
-    return cover
+  /** One of the project's own clips or pictures, as a file that others can share. */
+  fixture(name: FixtureName): StoredFile {
+    const file = this.files.common(name, () => fixture(name))
+    if (file.kind === 'video')
+      this.covers.know(file, this.fixture(name.replace('.mp4', '.jpg') as FixtureName))
+    return file
   }
 }

@@ -27,7 +27,7 @@ export function describeTask(sandbox: Sandbox, user: User, task: Task): WorkReco
     timeSpan: task.seconds ? String(task.seconds) : null,
     createTime: serviceTime(task.createTime),
     errorMessage: task.failure?.message ?? null,
-    coverS3Id: task.coverFileId ?? (plan.asset && sandbox.coverOf(user, plan.asset)) ?? null,
+    coverS3Id: task.coverFileId ?? (plan.asset && sandbox.covers.of(user, plan.asset)) ?? null,
     originalFileS3Id: task.sourceFileId ?? null,
     destFileS3Id: task.resultFileId ?? null,
     deletable: sandbox.tasks.deletable(task),

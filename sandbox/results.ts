@@ -1,4 +1,4 @@
-import { fixture, FIXTURE_SECONDS } from './fixtures.ts'
+import { FIXTURE_SECONDS } from './fixtures.ts'
 import { drawPicture } from './media/picture.ts'
 import { speak } from './media/speech.ts'
 import type { Task, User } from './records.ts'
@@ -15,7 +15,8 @@ const NORMAL_RATE = 50
  * is always the same clip; every video tool
  * gives back the user's own video, since nothing here can change one.
  */
-export function finishTask({ files }: Sandbox, task: Task, user: User) {
+export function finishTask(sandbox: Sandbox, task: Task, user: User) {
+  const { files } = sandbox
   const text = task.plan.text ?? task.plan.name
   if (SPEECH.includes(task.plan.taskType)) {
     const voice = findVoice(String(task.plan.params.timbre))
@@ -31,8 +32,8 @@ export function finishTask({ files }: Sandbox, task: Task, user: User) {
     return
   }
   if (GENERATED_VIDEOS.includes(task.plan.taskType)) {
-    const clip = files.common('dunes.mp4', () => fixture('dunes.mp4'))
-    const cover = files.common('dunes.jpg', () => fixture('dunes.jpg'))
+    const clip = sandbox.fixture('dunes.mp4')
+    const cover = sandbox.fixture('dunes.jpg')
     task.resultFileId = files.share(user, `${task.id}.mp4`, 'mp4', clip.data!).id
     task.coverFileId = files.share(user, `${task.id}.jpg`, 'jpg', cover.data!).id
     Object.assign(task, { seconds: FIXTURE_SECONDS, format: 'mp4' })

@@ -1,6 +1,4 @@
-import type { AssetKind } from '../src/session/records.ts'
-import { kindOfFormat } from './Files.ts'
-import { fixture, FIXTURE_SECONDS, type FixtureName } from './fixtures.ts'
+import { FIXTURE_SECONDS, type FixtureName } from './fixtures.ts'
 import { speak } from './media/speech.ts'
 import { isPricedVideoTask, swapPrice, videoPrice } from './prices.ts'
 import type { Asset, StoredFile, TaskPlan, User } from './records.ts'
@@ -19,12 +17,12 @@ const PERSON_SWAP = 26
 /** Video and image generation start from a prompt. */
 const PROMPTED = [20, 21]
 
-const CLIPS: [FixtureName, FixtureName, Names, group: number][] = [
-  ['interview.mp4', 'interview.jpg', ['创始人访谈_第三期_成片', 'Founder interview, episode 3'], 2],
-  ['street.mp4', 'street.jpg', ['城市夜景空镜', 'City lights, b-roll'], 0],
-  ['product.mp4', 'product.jpg', ['精华液_竖版广告', 'Serum ad, vertical'], 1],
-  ['host.mp4', 'host.jpg', ['节目开场_竖版', 'Show opening, vertical'], 2],
-  ['dunes.mp4', 'dunes.jpg', ['沙丘旅行片段', 'Dunes, travel clip'], 0],
+const CLIPS: [FixtureName, Names, group: number][] = [
+  ['interview.mp4', ['创始人访谈_第三期_成片', 'Founder interview, episode 3'], 2],
+  ['street.mp4', ['城市夜景空镜', 'City lights, b-roll'], 0],
+  ['product.mp4', ['精华液_竖版广告', 'Serum ad, vertical'], 1],
+  ['host.mp4', ['节目开场_竖版', 'Show opening, vertical'], 2],
+  ['dunes.mp4', ['沙丘旅行片段', 'Dunes, travel clip'], 0],
 ]
 
 const PICTURES: [FixtureName, Names, group: number][] = [
@@ -134,7 +132,7 @@ function addAssets(sandbox: Sandbox, user: User, named: (names: Names) => string
     return library.addAsset(user, file, file.name, seconds, groups[group]!.id, Date.now() - age)
   }
   const share = (fixtureName: FixtureName, name: string) => {
-    const { format, data } = files.common(fixtureName, () => fixture(fixtureName))
+    const { format, data } = sandbox.fixture(fixtureName)
     return files.share(user, `${name}.${format}`, format, data!)
   }
 
@@ -143,11 +141,7 @@ function addAssets(sandbox: Sandbox, user: User, named: (names: Names) => string
     const { bytes, seconds } = speak(text)
     add(files.add(user, `${named(names)}.wav`, 'wav', bytes), seconds)
   }
-  return CLIPS.map(([clip, frame, names, group]) => {
-    const asset = add(share(clip, named(names)), FIXTURE_SECONDS, group)
-    sandbox.setCover(asset, share(frame, 'cover').id)
-    return asset
-  })
+  return CLIPS.map(([clip, names, group]) => add(share(clip, named(names)), FIXTURE_SECONDS, group))
 }
 
 function planOf(taskType: number, asset: Asset | undefined, text: string): TaskPlan {
@@ -172,49 +166,5 @@ function planOf(taskType: number, asset: Asset | undefined, text: string): TaskP
     params: {},
     workMode,
     waitsForRoles: taskType === WITH_ROLES,
-  }
-}
-
-const STANDARD_FIXTURES: Record<AssetKind, FixtureName[]> = {
-  video: CLIPS.map(([clip]) => clip),
-  image: PICTURES.map(([picture]) => picture),
-  audio: [],
-}
-
-/** One asset with a real file behind it; the ending of its name tells the kind. */
-export function addFixtureAsset(
-  sandbox: Sandbox,
-  user: User,
-  name: string,
-  seconds: number,
-  groupId?: number,
-) {
-  const { files, library } = sandbox
-  const kind = kindOfFormat(name.split('.').at(-1) ?? '') ?? 'video'
-  const choices = STANDARD_FIXTURES[kind]
-  const chosen = choices[library.assetsOf(user).length % choices.length]
-  const source = chosen
-    ? files.common(chosen, () => fixture(chosen))
-    : files.common('recording.wav', () => speak(RECORDINGS[0]![1]).bytes)
-  const file = files.share(user, name, source.format, source.data!)
-  return library.addAsset(user, file, name, kind === 'image' ? 0 : seconds, groupId)
-}
-
-/** Many assets and finished works, every tenth of them failed. */
-export function addManyWorks(
-  sandbox: Sandbox,
-  user: User,
-  { assets = 0, works = 0 }: { assets?: number; works?: number },
-) {
-  const endings = ['mp4', 'mp4', 'jpg', 'wav']
-  for (let index = 1; index <= assets; index++) {
-    const ending = endings[index % endings.length]!
-    addFixtureAsset(sandbox, user, `素材 ${index}.${ending}`, FIXTURE_SECONDS)
-  }
-  const videos = sandbox.library.assetsOf(user).filter((asset) => asset.kind === 'video')
-  const video = videos[0] ?? addFixtureAsset(sandbox, user, '素材.mp4', FIXTURE_SECONDS)
-  for (let index = 0; index < works; index++) {
-    const plan = planOf([1, 12, 13, 10][index % 4]!, videos[index % videos.length] ?? video, '')
-    sandbox.tasks.record(user, { ...plan, cost: 0 }, Date.now() - index * HOUR, index % 10 === 9 ? 2 : 1)
   }
 }

@@ -20,8 +20,7 @@ import { videoToolRoutes } from './routes/videoTools.ts'
 import { voiceRoutes } from './routes/voices.ts'
 import { Sandbox, type SandboxOptions } from './Sandbox.ts'
 import { describeAsset, describeTask } from './describe.ts'
-import { FIXTURE_SECONDS } from './fixtures.ts'
-import { addFixtureAsset, addManyWorks } from './seed.ts'
+import { addTestAsset, fillLibrary, type NewAsset } from './testMedia.ts'
 
 const PREFIX = '/wembix'
 const SECRETS = /password|secret/i
@@ -48,13 +47,6 @@ export interface LogEntry {
   body: unknown
   status: number
   code: number | null
-}
-
-interface NewAsset {
-  /** Its ending tells the kind: mp4, wav or jpg. */
-  name?: string
-  seconds?: number
-  groupId?: number
 }
 
 export type LocalService = ReturnType<typeof createService>
@@ -102,7 +94,11 @@ export function createService(options: SandboxOptions = {}) {
       const user = sandbox.accounts.byPhone(phone)
       if (!user) return { tasks: [], ledger: [], assets: [], files: [], balance: 0 }
       return {
-        tasks: sandbox.tasks.of(user).map((task) => describeTask(sandbox, user, task)),
+        tasks: sandbox.tasks.of(user).map((task) => ({
+          ...describeTask(sandbox, user, task),
+          requestId: task.requestId,
+          cost: task.plan.cost,
+        })),
         ledger: sandbox.credits.of(user),
         assets: sandbox.library.assetsOf(user),
         files: sandbox.files.of(user),
@@ -115,10 +111,9 @@ export function createService(options: SandboxOptions = {}) {
       return { token: sandbox.accounts.signIn(user), owner: user.id }
     },
     /** An asset of the user, at once: a real clip, recording or picture under a name and length of your choice. */
-    addAsset(phone: string, { name = 'clip.mp4', seconds = FIXTURE_SECONDS, groupId }: NewAsset = {}) {
+    addAsset(phone: string, asset: NewAsset = {}) {
       const { user } = sandbox.welcome(phone)
-      const asset = addFixtureAsset(sandbox, user, name, seconds, groupId)
-      return describeAsset(sandbox, user, asset)
+      return describeAsset(sandbox, user, addTestAsset(sandbox, user, asset))
     },
     expire(phone: string) {
       const user = sandbox.accounts.byPhone(phone)
@@ -126,7 +121,7 @@ export function createService(options: SandboxOptions = {}) {
     },
     /** Fills the user's library, for trying long lists. */
     fill(phone: string, counts: { assets?: number; works?: number }) {
-      addManyWorks(sandbox, sandbox.welcome(phone).user, counts)
+      fillLibrary(sandbox, sandbox.welcome(phone).user, counts)
     },
     clock: (speed: number) => sandbox.clock.run(speed),
     reset() {

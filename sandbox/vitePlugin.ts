@@ -36,8 +36,11 @@ function mount(middlewares: Connect.Server, server: Server | null, seed: boolean
     filesDir: mkdtempSync(join(tmpdir(), `${FOLDER}${process.pid}-`)),
     print: (line) => console.info(`  ${line}`),
   })
-  server?.once('close', service.close)
   process.once('exit', service.close)
+  server?.once('close', () => {
+    process.off('exit', service.close)
+    service.close()
+  })
 
   const answer = getRequestListener(
     async (request, env) => {

@@ -4,6 +4,8 @@ import { languageOf, ok, queryOf, type ServiceEnv } from '../replies.ts'
 const SOURCE_LANGUAGES = 2
 const TARGET_LANGUAGES = 3
 
+const DETECTED = ['auto', '自动检测', 'Detect automatically'] as const
+
 /** The languages that videos can be translated from and into: code, Chinese and English name. */
 export const LANGUAGES = [
   ['zh', '中文', 'Chinese'],
@@ -26,9 +28,12 @@ export function optionRoutes() {
 
   routes.get('/common/option/video', (context) => {
     const type = queryOf(context).whole('type')
-    const isKnown = type === SOURCE_LANGUAGES || type === TARGET_LANGUAGES
+    const rows = { [SOURCE_LANGUAGES]: [DETECTED, ...LANGUAGES], [TARGET_LANGUAGES]: LANGUAGES }[type] ?? []
     const name = languageOf(context) === 'en' ? 2 : 1
-    return ok(context, isKnown ? LANGUAGES.map((row) => ({ value: row[0], name: row[name] })) : [])
+    return ok(
+      context,
+      rows.map((row) => ({ value: row[0], name: row[name] })),
+    )
   })
 
   return routes
