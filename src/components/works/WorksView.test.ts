@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { CollectionsStore } from '@/services/tasks/CollectionsStore'
+import { testUser } from '@/services/tasks/testUser'
+import type { WorkRecord } from '@/session/records'
+import { WorksView } from './WorksView'
+
+const PHONE = '13800138000'
+
+/** The works page of a user with the given number of works, all loaded pages of 20. */
+async function worksPage(works: number, save: (name: string) => void = () => {}) {
+  const { service, library } = testUser()
+  service.fill(PHONE, { works })
+  await library.works.search()
+  const collections = new CollectionsStore(library)
+  const saved: number[] = []
+  const download = async (work: WorkRecord) => {
+    save(String(saved.length + 1))
+    saved.push(work.id)
+  }
+  const view = new WorksView(collections, { refresh: () => void library.works.search(), download })
+  return { service, library, collections, view, saved }
+}
+
+test.each([
+  ['USER_CANCELLED', ''],
+  ['No space left', 'No space left'],
+])('a batch download ends at the second work when it fails with %s', async (failure, shown) => {
+  const { library, collections, view, saved } = await worksPage(5, (turn) => {
+    if (turn === '2') throw new Error(failure)
+  })
+  const ids = library.works.records.map(({ id }) => id)
+  const second = library.works.records[3]!
+  for (const index of [4, 1, 3]) collections.toggleWork(ids[index]!)
+  await view.downloadSelected()
+  expect(saved).toEqual([ids[1]])
+  expect(view.pageError).toBe(shown && `${second.assetName}: ${shown}`)
+  expect(view.batchDownloading).toBe(false)
+  expect(collections.selectedWorks).toHaveLength(3)
+})
+
+test('works that moved up after a deletion are not skipped by the next page', async () => {
+  const { service, library, view } = await worksPage(30)
+  for (const work of library.works.records.filter(({ deletable }) => deletable).slice(0, 3)) {
+    view.openDialog('delete', work)
+    await view.confirmDelete()
+  }
+  expect(view.workDialog).toBe('')
+  while (library.works.records.length < library.works.total) await library.works.more()
+  expect(library.works.records.map(({ id }) => id)).toEqual(service.state(PHONE).tasks.map(({ id }) => id))
+})
+
+test('a refused deletion keeps the question open with its reason', async () => {
+  const { service, library, view } = await worksPage(5)
+  const work = library.works.records.find(({ deletable }) => deletable)!
+  service.fault({ method: 'DELETE', path: '*', effect: 'refuse', message: 'Not now' })
+  view.openDialog('delete', work)
+  await view.confirmDelete()
+  expect([view.workDialog, view.pageError]).toEqual(['delete', 'Not now'])
+  expect(library.works.records).toHaveLength(5)
+})
