@@ -51,7 +51,7 @@ export class Accounts {
   create(phone: string) {
     const user: User = {
       id: this.nextId(),
-      name: `用户${phone.slice(-4)}`,
+      name: `Wembix ${phone.slice(-4)}`,
       phone,
       email: '',
       password: '',

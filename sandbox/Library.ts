@@ -59,7 +59,7 @@ export class Library {
 
   defaultGroup(user: User) {
     const existing = [...this.groups.values()].find((group) => group.owner === user.id && group.isDefault)
-    return existing ?? this.addGroup(user, '默认分组', '', true)
+    return existing ?? this.addGroup(user, '', '', true)
   }
 
   addGroup(user: User, name: string, description: string, isDefault = false) {

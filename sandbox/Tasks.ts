@@ -9,6 +9,7 @@ const LONGEST = 15_000
 const ROLE_DETECTION = 3000
 const DAILY_ERASES = 20
 const ERASE = 12
+export const AWAITING_ROLES = 0
 
 const FAILURE = {
   code: 'PROVIDER_TIMEOUT',
@@ -106,14 +107,23 @@ export class Tasks {
     const task = this.get(user, id)
     if (task.status === 0 && task.attempts > 1) return task.id
     if (task.status < 2) throw new Refusal('taskNotFailed')
-    this.#pay(user, task)
-    Object.assign(task, {
-      status: 0,
-      failure: undefined,
-      startedAt: this.clock.now(),
-      attempts: task.attempts + 1,
-    })
+    if (!task.plan.waitsForRoles) this.#pay(user, task)
+    this.#restart(task)
     return task.id
+  }
+
+  /** Gives up a task that waits for its roles; it was never paid. */
+  cancelRoles(user: User, id: number) {
+    const task = this.get(user, id)
+    if (task.castStatus !== AWAITING_ROLES) throw new Refusal('rolesNotOpen')
+    Object.assign(task, { status: 4, castStatus: 3 })
+  }
+
+  /** Looks for the speakers once more, after the time to name them ran out or the task was given up. */
+  detectRoles(user: User, id: number) {
+    const task = this.get(user, id)
+    if (task.castStatus !== 2 && task.castStatus !== 3) throw new Refusal('rolesNotOpen')
+    this.#restart(task)
   }
 
   remove(user: User, id: number) {
@@ -123,24 +133,23 @@ export class Tasks {
   }
 
   deletable(task: Task) {
-    return task.status !== 0 || task.castStatus === 0
+    return task.status !== 0 || task.castStatus === AWAITING_ROLES
   }
 
   /** Whole percent; a running task never shows 100. */
   progress(task: Task) {
     if (task.status !== 0) return task.status === 1 ? 100 : 0
-    if (task.castStatus === 0) return 30
+    if (task.castStatus === AWAITING_ROLES) return 30
     return Math.min(99, Math.max(0, Math.floor(((this.clock.now() - task.startedAt) / task.length) * 100)))
   }
 
   /** Ends every task whose time has come. Nothing runs in between: time is looked at when somebody asks. */
   settle() {
     for (const task of this.all.values()) {
-      if (task.status !== 0 || task.castStatus === 0 || this.clock.now() - task.startedAt < task.length)
-        continue
+      if (!this.#isDue(task)) continue
       const user = this.userOf(task.owner)
       if (!user) continue
-      if (task.plan.waitsForRoles && task.castStatus === undefined) task.castStatus = 0
+      if (task.plan.waitsForRoles && task.castStatus === undefined) task.castStatus = AWAITING_ROLES
       else if (task.attempts === 1 && task.plan.asset?.name.includes('[fail]')) this.#fail(task, user)
       else {
         this.finish(task, user)
@@ -153,6 +162,15 @@ export class Tasks {
     const today = serviceDay(Date.now())
     if (user.eraseDay !== today) Object.assign(user, { eraseDay: today, eraseUses: 0 })
     return Math.max(0, DAILY_ERASES - user.eraseUses)
+  }
+
+  #isDue({ status, castStatus, startedAt, length }: Task) {
+    return status === 0 && castStatus !== AWAITING_ROLES && this.clock.now() - startedAt >= length
+  }
+
+  #restart(task: Task) {
+    const fresh = { status: 0, castStatus: undefined, failure: undefined }
+    Object.assign(task, fresh, { startedAt: this.clock.now(), attempts: task.attempts + 1 })
   }
 
   #pay(user: User, task: Task) {

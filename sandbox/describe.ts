@@ -1,6 +1,7 @@
 import type { AssetRecord, WorkRecord } from '../src/session/records.ts'
 import { serviceTime } from './clock.ts'
 import type { Asset, Task, User } from './records.ts'
+import type { ServiceLanguage } from './refusals.ts'
 import type { Sandbox } from './Sandbox.ts'
 
 const PRODUCTS: Record<number, string> = {
@@ -14,8 +15,15 @@ const PRODUCTS: Record<number, string> = {
 export const productOf = (task: Task) => task.plan.product ?? PRODUCTS[task.plan.taskType] ?? ''
 
 /** A task as the client lists and shows it. */
-export function describeTask(sandbox: Sandbox, user: User, task: Task): WorkRecord {
+export function describeTask(
+  sandbox: Sandbox,
+  user: User,
+  task: Task,
+  language: ServiceLanguage = 'zh',
+): WorkRecord {
   const { plan } = task
+  const failure =
+    task.failure && language === 'en' ? { ...task.failure, message: task.failure.messageEn! } : task.failure
   const isSpeech = plan.taskType === 2 || plan.taskType === 23
   return {
     id: task.id,
@@ -26,7 +34,7 @@ export function describeTask(sandbox: Sandbox, user: User, task: Task): WorkReco
     progress: sandbox.tasks.progress(task),
     timeSpan: task.seconds ? String(task.seconds) : null,
     createTime: serviceTime(task.createTime),
-    errorMessage: task.failure?.message ?? null,
+    errorMessage: failure?.message ?? null,
     coverS3Id: task.coverFileId ?? (plan.asset && sandbox.covers.of(user, plan.asset)) ?? null,
     originalFileS3Id: task.sourceFileId ?? null,
     destFileS3Id: task.resultFileId ?? null,
@@ -36,12 +44,17 @@ export function describeTask(sandbox: Sandbox, user: User, task: Task): WorkReco
     textPreview: plan.text?.trim().slice(0, 60) ?? null,
     destRtasrInfo: isSpeech ? plan.text : null,
     castStatus: task.castStatus ?? null,
-    failureInfo: task.failure ?? null,
+    failureInfo: failure ?? null,
     workMode: plan.workMode ?? null,
   }
 }
 
-export function describeAsset(sandbox: Sandbox, user: User, asset: Asset): AssetRecord {
+export function describeAsset(
+  sandbox: Sandbox,
+  user: User,
+  asset: Asset,
+  language?: ServiceLanguage,
+): AssetRecord {
   const tasks = sandbox.tasks.of(user).filter((task) => task.plan.asset?.id === asset.id)
   return {
     id: asset.id,
@@ -55,7 +68,7 @@ export function describeAsset(sandbox: Sandbox, user: User, asset: Asset): Asset
     taskCount: tasks.length,
     projectId: asset.groupId,
     mediaInnerParam: JSON.stringify(mediaDescription(asset)),
-    recentTasks: tasks.slice(0, 3).map((task) => describeTask(sandbox, user, task)),
+    recentTasks: tasks.slice(0, 3).map((task) => describeTask(sandbox, user, task, language)),
   }
 }
 

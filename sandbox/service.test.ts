@@ -90,6 +90,11 @@ test('tasks run by the clock to a result, a failure that gives credits back, or 
   expect(await listed('status=0&castScope=UNFINISHED')).toEqual([waiting])
   expect(await listed('taskTypes=1,18&keyword=FAIL')).toEqual([failed])
 
+  await api('POST', `/task/${waiting}/cast-cancel`)
+  expect(await work(waiting)).toMatchObject({ status: 4, castStatus: 3 })
+  await api('POST', `/task/${waiting}/cast-rescan`)
+  expect(await work(waiting)).toMatchObject({ status: 0, castStatus: 0 })
+
   await api('POST', `/task/${failed}/retry`)
   expect(await work(failed)).toMatchObject({ status: 1 })
   expect(service.state(ANNA).balance).toBe(1994)

@@ -1,7 +1,7 @@
 import { Hono } from 'hono'
 import { describeAsset } from '../describe.ts'
 import type { User } from '../records.ts'
-import { bodyOf, idOf, ok, pageOf, queryOf, type ServiceEnv, userOf } from '../replies.ts'
+import { bodyOf, idOf, languageOf, ok, pageOf, queryOf, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
 
 export function assetRoutes(sandbox: Sandbox) {
@@ -21,7 +21,7 @@ export function assetRoutes(sandbox: Sandbox) {
       .sort((a, b) => b.createTime - a.createTime || b.id - a.id)
     return ok(
       context,
-      pageOf(query, assets, (asset) => describeAsset(sandbox, user, asset)),
+      pageOf(query, assets, (asset) => describeAsset(sandbox, user, asset, languageOf(context))),
     )
   })
 
@@ -33,7 +33,10 @@ export function assetRoutes(sandbox: Sandbox) {
 
   routes.get('/asset/:id', (context) => {
     const user = userOf(context)
-    return ok(context, describeAsset(sandbox, user, sandbox.library.asset(user, idOf(context))))
+    return ok(
+      context,
+      describeAsset(sandbox, user, sandbox.library.asset(user, idOf(context)), languageOf(context)),
+    )
   })
 
   routes.patch('/asset/:id', async (context) => {

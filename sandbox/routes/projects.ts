@@ -2,9 +2,12 @@ import { Hono } from 'hono'
 import { productOf } from '../describe.ts'
 import type { Input } from '../Input.ts'
 import type { Group, Role, Task, User } from '../records.ts'
-import { bodyOf, idOf, ok, type ServiceEnv, userOf } from '../replies.ts'
+import { bodyOf, idOf, languageOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
 import { findVoice } from '../voices.ts'
+
+/** A default group is called so until its user names it. */
+const DEFAULT_NAME = { zh: '默认分组', en: 'Default group' }
 
 /** The groups of the assets, their counts and their cast. */
 export function projectRoutes(sandbox: Sandbox) {
@@ -15,7 +18,7 @@ export function projectRoutes(sandbox: Sandbox) {
     const assets = sandbox.library.assetsOf(user)
     const groups = sandbox.library.groupsOf(user).map(({ id, name, description, isDefault }) => ({
       id,
-      name,
+      name: name || DEFAULT_NAME[languageOf(context)],
       description,
       isDefault: isDefault ? 1 : 0,
       assetCount: assets.filter((asset) => asset.groupId === id).length,

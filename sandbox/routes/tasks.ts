@@ -3,14 +3,14 @@ import { describeTask, productOf } from '../describe.ts'
 import type { Input } from '../Input.ts'
 import { isPricedVideoTask, videoPrice } from '../prices.ts'
 import type { Task, TaskPlan, User } from '../records.ts'
-import { bodyOf, idOf, ok, pageOf, queryOf, type ServiceEnv, userOf } from '../replies.ts'
+import { bodyOf, idOf, languageOf, ok, pageOf, queryOf, type ServiceEnv, userOf } from '../replies.ts'
 import { Refusal } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { AWAITING_ROLES } from '../Tasks.ts'
 
 const FACE_SWAP = 15
 const TRANSLATIONS = [1, 13, 17]
 const WITH_ROLES = 17
-const AWAITING = 0
 
 export function taskRoutes(sandbox: Sandbox) {
   const routes = new Hono<ServiceEnv>()
@@ -66,13 +66,16 @@ export function taskRoutes(sandbox: Sandbox) {
     const tasks = sandbox.tasks.of(user).filter(taskFilter(query))
     return ok(
       context,
-      pageOf(query, tasks, (task) => describeTask(sandbox, user, task)),
+      pageOf(query, tasks, (task) => describeTask(sandbox, user, task, languageOf(context))),
     )
   })
 
   routes.get('/task/:id', (context) => {
     const user = userOf(context)
-    return ok(context, describeTask(sandbox, user, sandbox.tasks.get(user, idOf(context))))
+    return ok(
+      context,
+      describeTask(sandbox, user, sandbox.tasks.get(user, idOf(context)), languageOf(context)),
+    )
   })
 
   routes.get('/task/:id/download-plan', (context) => {
@@ -91,6 +94,16 @@ export function taskRoutes(sandbox: Sandbox) {
   routes.post('/task/:id/retry', (context) =>
     ok(context, sandbox.tasks.retry(userOf(context), idOf(context))),
   )
+
+  routes.post('/task/:id/cast-cancel', (context) => {
+    sandbox.tasks.cancelRoles(userOf(context), idOf(context))
+    return ok(context)
+  })
+
+  routes.post('/task/:id/cast-rescan', (context) => {
+    sandbox.tasks.detectRoles(userOf(context), idOf(context))
+    return ok(context)
+  })
 
   routes.delete('/task/:id', (context) => {
     sandbox.tasks.remove(userOf(context), idOf(context))
@@ -114,7 +127,7 @@ function taskFilter(query: Input) {
 
   return (task: Task) => {
     const { plan, createTime } = task
-    const awaiting = task.castStatus === AWAITING
+    const awaiting = task.castStatus === AWAITING_ROLES
     return (
       (!keyword || `${plan.name} ${plan.text ?? ''}`.toLowerCase().includes(keyword)) &&
       (status === undefined || (task.status === status && (!awaiting || unfinished))) &&
