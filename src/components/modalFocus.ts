@@ -9,7 +9,9 @@ export function useModalFocus(panel: Readonly<Ref<HTMLElement | null>>) {
   onMounted(() => panel.value?.focus({ preventScroll: true }))
   onBeforeUnmount(() => {
     const inside = panel.value?.contains(document.activeElement) || document.activeElement === document.body
-    if (inside && opener instanceof HTMLElement) setTimeout(() => opener.focus({ preventScroll: true }))
+    if (!inside || !(opener instanceof HTMLElement)) return
+    // A layer that takes this one's place has the focus already.
+    setTimeout(() => document.activeElement === document.body && opener.focus({ preventScroll: true }))
   })
 
   return function keepInside(event: KeyboardEvent) {
