@@ -5,6 +5,8 @@ import { isPricedVideoTask, videoPrice } from '../prices.ts'
 import { bodyOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
 
+const TRIAL = 0
+
 export function userRoutes(sandbox: Sandbox) {
   const routes = new Hono<ServiceEnv>()
 
@@ -20,7 +22,7 @@ export function userRoutes(sandbox: Sandbox) {
       remainingQuota: plan,
       packageRemainingQuota: packs,
       expireTime: null,
-      specType: null,
+      specType: TRIAL,
       specInfo: null,
       maxTimbreCloneQuota: 3,
       packageTimbreCloneQuota: 0,
