@@ -3,18 +3,19 @@ const PHONE = '13800138999'
 /** Signs in as a user with a long library: 200 works and 500 assets. */
 export async function libraryAccount(context, address) {
   const control = (path, data) => context.request.post(`${address}/sandbox/${path}`, { data })
-  await control('library', { phone: PHONE, works: 200, assets: 500 })
   const page = await context.newPage()
   await page.goto(address)
   await page.locator('.topbar .primary').click()
   await page.locator('input[type=tel]').fill(PHONE)
   await page.locator('.auth-consent').click()
+  const sent = page.waitForResponse('**/user/sendCode')
   await page.locator('.auth-code-send').click()
-  await page.waitForResponse('**/user/sendCode')
+  await sent
   const [{ code }] = await (await context.request.get(`${address}/sandbox/inbox?to=${PHONE}`)).json()
   await page.locator('input[autocomplete=one-time-code]').fill(code)
   await page.locator('.auth-submit').click()
   await page.locator('.account-strip').waitFor()
+  await control('fill', { phone: PHONE, works: 200, assets: 500 })
   await page.close()
 }
 

@@ -13,6 +13,7 @@ const SIGNED_IN: Partial<Record<PageName, (app: AppController) => Promise<unknow
   create: async ({ models, sources, quotes, state }) => {
     if (state.selectedTool.key === 'translate') await models.collections.loadScope()
     await sources.loadLanguages()
+    await sources.restoreVideo()
     await quotes.estimate()
   },
 }

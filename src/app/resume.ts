@@ -1,6 +1,7 @@
 import { SPEECH_TASK_TYPES } from '@/session/pendingSpeech'
 import type { WorkRecord } from '@/session/records'
 import type { AppController } from './AppController'
+import { TOOL_CATALOG, toolKeyForTaskType } from './catalog'
 
 const ERASE = 12
 
@@ -11,15 +12,16 @@ export class Resume {
   /** Finds the task of the workbench's submission and shows what came of it. */
   resume = () =>
     this.app.runner.run(async () => {
-      const { models, navigation, runner, works } = this.app
+      const { models, navigation, runner, state, works } = this.app
       const { flow } = models
       const unknown = flow.submissionUnknown
       try {
         await flow.refresh()
       } catch (error) {
-        // The create screen holds the card that offers what can be done next.
-        navigation.go('create')
-        throw error
+        if (!unknown) throw error
+        this.#showPending()
+        state.notice = runner.errorText(error)
+        return
       }
       const speech = SPEECH_TASK_TYPES.includes(flow.recovery?.taskType ?? 0)
       if (flow.task && unknown && !speech) return navigation.returnHome()
@@ -31,8 +33,10 @@ export class Resume {
   /** Gives up a submission that the service does not know, so that the tools are free again. */
   giveUp = () =>
     this.app.runner.run(async () => {
-      await this.app.models.flow.giveUpSubmission()
-      await this.app.quotes.estimate()
+      const { models, quotes, sources } = this.app
+      await models.flow.giveUpSubmission()
+      await sources.restoreVideo()
+      await quotes.estimate()
     })
 
   /** Drops the videos of a batch or swap that the service does not know. */
@@ -52,6 +56,14 @@ export class Resume {
       await store.sendPending()
       if (!store.pending) await this.app.navigation.returnHome()
     })
+  }
+
+  /** The tool of the submission holds the card that offers what can be done next. */
+  #showPending() {
+    const { models, navigation, state } = this.app
+    const key = toolKeyForTaskType(models.flow.recovery?.taskType ?? ERASE)
+    state.selectedTool = TOOL_CATALOG.find((tool) => tool.key === key) ?? state.selectedTool
+    navigation.go('create')
   }
 
   #work(): WorkRecord {

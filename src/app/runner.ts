@@ -1,50 +1,9 @@
-import { localizedMessage, lookupText } from '@/i18n/texts'
+import { lookupText } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
-import { requestErrorText } from '@/platform/request'
-import { ServiceError } from '@/platform/ServiceError'
 import { isUserCancelled } from '@/services/canvas/isUserCancelled'
-import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
+import { errorText } from './errorText'
 import type { PageName } from './state'
-
-/** The app's own failure codes and the flat texts that explain them. */
-export const ERROR_TEXT_KEYS: Record<string, string> = {
-  LOGIN_REQUIRED: 'loginRequired',
-  SESSION_CHANGED: 'sessionChanged',
-  PAYMENT_NOT_READY: 'paidBlocked',
-  WEB_EDITOR_REQUIRED: 'webExport',
-  CONSENT_REQUIRED: 'consentNeeded',
-  INVALID_LANGUAGE: 'invalidLanguage',
-  BATCH_LIMIT_EXCEEDED: 'batchLimitExceeded',
-  INVALID_IMAGE: 'invalidImage',
-  INVALID_VIDEO: 'invalidAsset',
-  INSUFFICIENT_CREDITS: 'insufficient',
-  QUOTE_CHANGED: 'quoteChanged',
-  SUBMIT_UNKNOWN: 'pendingHint',
-  SECURE_STORAGE_ERROR: 'speechRecoveryStorageFailed',
-  ALREADY_SUBMITTED: 'pendingHint',
-  UPLOAD_CANCELLED: 'cancelUpload',
-  RESULT_NOT_READY: 'processing',
-  BUSY: 'loading',
-  NO_ASSET: 'chooseSource',
-  NO_VIDEO: 'chooseSource',
-}
-
-const EXPORT_TEXT_KEYS: Record<string, string> = {
-  AUDIO_EXPORT_FORMAT_UNKNOWN: 'audioFormatUnknown',
-  EDITOR_DOCUMENT_EXPORT_FAILED: 'fileSaveFailed',
-}
-
-/** A failure in the user's words. */
-export function errorText(error: unknown, locale: string) {
-  const message = messageOf(error)
-  const key = EXPORT_TEXT_KEYS[message]
-  if (key) return lookupText(key, locale)
-  if (error instanceof ServiceError && error.code === 201) return lookupText('sessionExpired', locale)
-  if (message.startsWith('modal.')) return localizedMessage(message, locale)
-  const flat = Object.hasOwn(ERROR_TEXT_KEYS, message) ? ERROR_TEXT_KEYS[message] : undefined
-  return flat ? lookupText(flat, locale) : requestErrorText(message, locale)
-}
 
 interface Poll {
   delay: number

@@ -160,6 +160,16 @@ export class Sources {
     state.sourcePreviewOpen = false
   }
 
+  /** Shows the video again that was uploaded before the app was closed. */
+  restoreVideo = async () => {
+    const { collections, flow } = this.app.models
+    const { recovery, video } = flow
+    if (video || !recovery?.assetId || recovery.submitStarted) return
+    await this.app.runner.background(async () =>
+      flow.reuseAsset(await collections.assetDetail(recovery.assetId)),
+    )
+  }
+
   /** A submission is under way or unresolved, so its sources have to stay. */
   get locked() {
     const { batch, flow, personSwap } = this.app.models

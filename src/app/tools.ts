@@ -50,6 +50,7 @@ export class Tools {
     }
     await sources.loadLanguages()
     await runner.run(() => batch.loadLimits())
+    await sources.restoreVideo()
     await quotes.estimate()
   }
 

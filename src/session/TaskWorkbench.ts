@@ -54,11 +54,14 @@ export abstract class TaskWorkbench extends SignedSession {
 
   useAsset(asset: AssetRecord) {
     this.#refuseNewWork()
-    const duration = Number(asset.timeSpan)
-    if (!Number.isFinite(duration) || duration <= 0 || !taskIdOf(asset.id)) throw new Error('INVALID_VIDEO')
-    const { format, size, width, height } = mediaInfoFromAsset(asset)
-    const video = { path: '', name: asset.name, format, size, duration, width, height }
-    this.#begin(video, { fileId: asset.originalFileS3Id, assetId: asset.id })
+    this.#begin(videoOf(asset), { fileId: asset.originalFileS3Id, assetId: asset.id })
+    this.progress = 100
+  }
+
+  /** Takes the asset of a restored record up again: what was uploaded before a crash need not be chosen again. */
+  reuseAsset(asset: AssetRecord) {
+    if (this.video || this.recovery?.assetId !== asset.id) return
+    this.video = videoOf(asset)
     this.progress = 100
   }
 
@@ -332,6 +335,13 @@ export abstract class TaskWorkbench extends SignedSession {
     const fresh = ids.filter((id) => !priorTaskIds?.includes(id))
     return fresh.length === 1 ? fresh[0]! : 0
   }
+}
+
+function videoOf(asset: AssetRecord): PickedMedia {
+  const duration = Number(asset.timeSpan)
+  if (!Number.isFinite(duration) || duration <= 0 || !taskIdOf(asset.id)) throw new Error('INVALID_VIDEO')
+  const { format, size, width, height } = mediaInfoFromAsset(asset)
+  return { path: '', name: asset.name, format, size, duration, width, height }
 }
 
 function fits({ format, size }: PickedMedia, limit: { formats: string[]; bytes: number }) {

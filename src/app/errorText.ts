@@ -1,0 +1,50 @@
+import { localizedMessage, lookupText } from '@/i18n/texts'
+import { requestErrorText } from '@/platform/request'
+import { ServiceError } from '@/platform/ServiceError'
+import { messageOf } from '@/session/messageOf'
+
+/** The app's own failure codes and the flat texts that explain them. */
+export const ERROR_TEXT_KEYS: Record<string, string> = {
+  LOGIN_REQUIRED: 'loginRequired',
+  SESSION_CHANGED: 'sessionChanged',
+  PAYMENT_NOT_READY: 'paidBlocked',
+  WEB_EDITOR_REQUIRED: 'webExport',
+  CONSENT_REQUIRED: 'consentNeeded',
+  INVALID_LANGUAGE: 'invalidLanguage',
+  BATCH_LIMIT_EXCEEDED: 'batchLimitExceeded',
+  INVALID_IMAGE: 'invalidImage',
+  INVALID_VIDEO: 'invalidAsset',
+  INSUFFICIENT_CREDITS: 'insufficient',
+  QUOTE_CHANGED: 'quoteChanged',
+  SUBMIT_UNKNOWN: 'pendingHint',
+  SECURE_STORAGE_ERROR: 'speechRecoveryStorageFailed',
+  ALREADY_SUBMITTED: 'pendingHint',
+  UPLOAD_CANCELLED: 'cancelUpload',
+  RESULT_NOT_READY: 'processing',
+  BUSY: 'loading',
+  NO_ASSET: 'chooseSource',
+  NO_VIDEO: 'chooseSource',
+}
+
+/** Failures of files and media; nobody should have to read a code. */
+const MEDIA_TEXT_KEYS: Record<string, string> = {
+  AUDIO_EXPORT_FORMAT_UNKNOWN: 'audioFormatUnknown',
+  EDITOR_DOCUMENT_EXPORT_FAILED: 'fileSaveFailed',
+  EXPORT_UNAVAILABLE: 'fileSaveFailed',
+  DOWNLOAD_FAILED: 'detailMediaFailed',
+  INVALID_ASSET: 'invalidAsset',
+  INVALID_MEDIA: 'invalidAsset',
+  MEDIA_DURATION_UNAVAILABLE: 'invalidAsset',
+  UPLOAD_FAILED: 'uploadFailedRetry',
+  QUOTE_UNAVAILABLE: 'invalidDuration',
+}
+
+/** A failure in the user's words. */
+export function errorText(error: unknown, locale: string) {
+  const message = messageOf(error)
+  if (error instanceof ServiceError && error.code === 201) return lookupText('sessionExpired', locale)
+  if (message.startsWith('modal.')) return localizedMessage(message, locale)
+  if (message.startsWith('UPLOAD_HTTP_')) return lookupText('uploadFailedRetry', locale)
+  const keys = { ...ERROR_TEXT_KEYS, ...MEDIA_TEXT_KEYS }
+  return Object.hasOwn(keys, message) ? lookupText(keys[message]!, locale) : requestErrorText(message, locale)
+}

@@ -1,0 +1,146 @@
+import { test as base, expect, type Page } from '@playwright/test'
+import { preview } from 'vite'
+
+export { expect }
+
+export type FaultEffect = 'lose-reply' | 'never-arrives' | 'refuse' | 'delay' | 'status'
+
+export interface Fault {
+  method: string
+  path: string
+  effect: FaultEffect
+  times?: number
+  code?: number
+  message?: string
+  ms?: number
+  status?: number
+}
+
+interface UserState {
+  tasks: { id: number; taskType: number; status: number }[]
+  ledger: { amount: number }[]
+  balance: number
+}
+
+const FIXTURES = 'sandbox/fixtures'
+let lastPhone = 13_800_000_000 + (Date.now() % 100_000_000)
+
+/** The local service behind the app: what a person could look up there, and the faults it can play. */
+class Service {
+  constructor(
+    private readonly page: Page,
+    readonly origin: string,
+  ) {}
+
+  async control<T>(path: string, body?: object): Promise<T> {
+    const address = `${this.origin}/sandbox/${path}`
+    const { request } = this.page.context()
+    const reply = await (body ? request.post(address, { data: body }) : request.get(address))
+    expect(reply.ok(), `${path}: ${reply.status()}`).toBe(true)
+    return reply.json().catch(() => undefined)
+  }
+
+  fault = (fault: Fault) => this.control('faults', fault)
+  clearFaults = () => this.page.context().request.delete(`${this.origin}/sandbox/faults`)
+  log = () => this.control<{ method: string; path: string; code: number | null }[]>('log')
+  expire = (phone: string) => this.control('expire', { phone })
+  speed = (speed: number) => this.control('clock', { speed })
+  state = (phone: string) => this.control<UserState>(`state?phone=${phone}`)
+}
+
+/** The app in the hand of a person: taps, typing and files. */
+export class App {
+  readonly service: Service
+  /** The person's own number; every test is somebody else. */
+  readonly phone = String(++lastPhone)
+
+  constructor(
+    readonly page: Page,
+    readonly origin: string,
+  ) {
+    this.service = new Service(page, origin)
+  }
+
+  async open(settings: { theme?: string; locale?: string } = {}) {
+    await this.page.addInitScript(({ theme, locale }) => {
+      if (theme) localStorage.setItem('wb-theme', theme)
+      if (locale) localStorage.setItem('wb-locale', locale)
+    }, settings)
+    await this.page.goto(this.origin)
+    await this.page.locator('.tool-card').first().waitFor()
+  }
+
+  tap = (name: string | RegExp) => this.page.getByRole('button', { name, exact: true }).first().click()
+
+  async signIn(phone = this.phone) {
+    const { page } = this
+    await page.locator('.topbar .primary').click()
+    await this.fillSignIn(phone)
+    await page.locator('.account-strip').waitFor()
+  }
+
+  async fillSignIn(phone = this.phone) {
+    const { page } = this
+    await page.locator('input[type=tel]').fill(phone)
+    await page.locator('.auth-consent').click()
+    const sent = page.waitForResponse('**/user/sendCode')
+    await page.locator('.auth-code-send').click()
+    await sent
+    const [message] = await this.service.control<{ code: string }[]>(`inbox?to=${phone}`)
+    await page.locator('input[autocomplete=one-time-code]').fill(message!.code)
+    await page.locator('.auth-submit').click()
+  }
+
+  /** Opens a tool from the sheet of all tools. */
+  async openTool(name: string) {
+    await this.tap('全部工具')
+    await this.page.locator('.all-tool', { hasText: name }).click()
+    await this.page.getByRole('heading', { name }).waitFor()
+  }
+
+  /** Does what opens a file chooser and picks files in it. */
+  async pick(open: () => Promise<void>, ...files: string[]) {
+    const chooser = this.page.waitForEvent('filechooser')
+    await open()
+    await (await chooser).setFiles(files.map((file) => `${FIXTURES}/${file}`))
+  }
+
+  /** Picks a video on the create screen, uploads it and waits for its price. */
+  async uploadVideo(file = 'interview.mp4') {
+    await this.pick(() => this.tap('点击上传文件'), file)
+    await this.page.locator('.task-source-selected').waitFor()
+    await this.tap('上传视频')
+    await this.ready()
+  }
+
+  /** The task has its price and can be started. */
+  async ready() {
+    await expect(this.page.locator('.h5-submit-button')).toBeEnabled()
+  }
+
+  async confirm() {
+    await this.page.locator('.h5-submit-button').click()
+    await this.page.locator('.confirm-sheet').getByRole('button', { name: '确认' }).click()
+  }
+}
+
+export const test = base.extend<{ app: App }, { server: string }>({
+  // Every worker has a service of its own, so that one test's faults never meet another test.
+  server: [
+    // oxlint-disable-next-line no-empty-pattern -- the runner reads what a fixture needs from this pattern
+    async ({}, use, { workerIndex }) => {
+      const server = await preview({
+        logLevel: 'error',
+        preview: { host: 'localhost', port: 4200 + workerIndex },
+      })
+      await use(new URL(server.resolvedUrls!.local[0]!).origin)
+      await server.close()
+    },
+    { scope: 'worker' },
+  ],
+  app: async ({ page, server }, use) => {
+    const app = new App(page, server)
+    await use(app)
+    await app.service.clearFaults()
+  },
+})
