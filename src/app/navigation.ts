@@ -122,6 +122,7 @@ export class Navigation {
   login = async () => {
     const { models, runner, state, t, works } = this.app
     models.mediaImport.restore()
+    state.notice = ''
     if (models.flow.storageError) state.notice = t('securePersistenceFailed')
     state.showLogin = false
     models.batch.restore()

@@ -91,10 +91,10 @@ export class Sources {
     const { models, runner, state } = this.app
     if (state.selectedTool.key !== 'translate') return
     await runner.run(async () => {
-      const options = (type: number) =>
-        models.library.api<LanguageOption[]>(`/common/option/video?type=${type}`)
-      const [original, target] = await Promise.all([options(2), options(3)])
-      this.#languages = { original, target }
+      const [original, target] = await Promise.all(
+        [2, 3].map((type) => models.library.api<LanguageOption[]>(`/common/option/video?type=${type}`)),
+      )
+      this.#languages = { original: original!, target: target! }
     })
   }
 
@@ -129,6 +129,7 @@ export class Sources {
       await batch.loadLimits()
       if (flow.video) this.check(flow.video, this.videoConstraint)
       await flow.upload()
+      quotes.reset()
       if (flow.recovery?.assetId) this.#takeBatch([await collections.assetDetail(flow.recovery.assetId)])
       await quotes.estimate()
     }, 'imported')

@@ -7,7 +7,6 @@ import { Model } from './Model'
 import { PagedList } from './PagedList'
 import type {
   AssetRecord,
-  PageResult,
   RightsRecord,
   SessionCredential,
   StorageQuota,

@@ -138,8 +138,8 @@ export abstract class SignedSession extends Model {
           mode === 'sms'
             ? ['/login/loginByPhoneAndMsg', 'code']
             : ['/login/loginByPhoneAndPassword', 'password']
-        const body = { phone, [field!]: secret, endpoint: 'APP' }
-        await this.#adopt(await this.api<SignInReply>(path!, 'POST', body, true))
+        const body = { phone, [field]: secret, endpoint: 'APP' }
+        await this.#adopt(await this.api<SignInReply>(path, 'POST', body, true))
         this.restored = true
         await this.persistSession()
         await this.#loadRecords()

@@ -33,7 +33,7 @@ export function mediaInfoFromAsset(asset: AssetRecord): MediaInfo {
   const video = streams.find((stream) => stream?.codec_type === 'video')
   return {
     format: plainFormat(asset.format),
-    size: Number(asset.size),
+    size: asset.size,
     duration: positive(description.format?.duration) ?? positive(asset.timeSpan),
     width: positive(video?.displayWidth) ?? positive(video?.width),
     height: positive(video?.displayHeight) ?? positive(video?.height),

@@ -67,7 +67,7 @@ export function workFailureCode(work: FailureFields) {
 export function isRetryable(work: FailureFields & { taskType?: number }) {
   if (NON_RETRYABLE_TASK_TYPES.includes(work.taskType ?? 0)) return false
   const info = failureInfoOf(work)
-  return info ? Boolean(info.retryable) : RETRYABLE_CODES.has(workFailureCode(work))
+  return info ? info.retryable : RETRYABLE_CODES.has(workFailureCode(work))
 }
 
 /** Fills the preview text and the true duration of speech works, which the service sends incomplete. */

@@ -4,6 +4,11 @@ import type { AppController } from '@/app/AppController'
 const GUARD = 'wembix-back'
 const NAVIGATION_BAR = { light: '#f9fafb', dark: '#151210' }
 
+// The back key takes this entry off. Browsers skip entries that were made without a tap, so the first tap makes it.
+function guard() {
+  if (history.state !== GUARD) history.pushState(GUARD, '')
+}
+
 /** Follows what the phone tells the page: shown and hidden, the back key. Gives the way to stop. */
 export function followPhone(app: AppController) {
   const { navigation } = app
@@ -14,10 +19,6 @@ export function followPhone(app: AppController) {
   document.addEventListener('visibilitychange', showOrHide, options)
   showOrHide()
 
-  // The back key takes this entry off. Browsers skip entries that were made without a tap, so the first tap makes it.
-  const guard = () => {
-    if (history.state !== GUARD) history.pushState(GUARD, '')
-  }
   addEventListener('pointerdown', guard, { ...options, capture: true })
   addEventListener('keydown', guard, { ...options, capture: true })
   addEventListener(
