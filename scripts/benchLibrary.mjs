@@ -26,7 +26,7 @@ export async function longestFrame(context, address, screen) {
   await page.locator('.account-strip').waitFor()
   if (screen === 'assets') await page.locator('.nav-item').nth(2).click()
   else await page.locator('.recent-heading .text-button').click()
-  const more = page.locator('.load-more')
+  const more = page.locator('.load-more:not([aria-disabled=true])')
   while (
     await more.waitFor({ timeout: 2000 }).then(
       () => true,
