@@ -35,14 +35,7 @@ export class Faults {
     this.#waiting = []
   }
 
-  /** Whether some request may still lose its connection. */
-  get cutting() {
-    return this.#waiting.some(
-      ({ fault }) => fault.effect === 'lose-reply' || fault.effect === 'never-arrives',
-    )
-  }
-
-  /** The fault that this request meets, counted as met. */
+  /** The fault that this request meets, counted as met. Uploads and downloads meet only those that name their path. */
   meet(method: string, path: string) {
     const [plain = ''] = path.split('?')
     const index = this.#waiting.findIndex(

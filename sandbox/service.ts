@@ -86,8 +86,6 @@ export function createService(options: SandboxOptions = {}) {
     inbox: (to = '') => sandbox.accounts.inbox.filter((message) => !to || message.to === to),
     fault: (fault: Fault) => faults.add(fault),
     clearFaults: () => faults.clear(),
-    /** Whether a fault is waiting that cuts connections. */
-    cutting: () => faults.cutting,
     log: () => [...log],
     state(phone: string) {
       sandbox.tasks.settle()

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import type { IncomingMessage, Server } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { finished } from 'node:stream'
 import { getRequestListener } from '@hono/node-server'
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import type { Connect, Plugin } from 'vite'
@@ -11,7 +12,6 @@ import { SITE_PATH } from './routes/site.ts'
 import { createService } from './service.ts'
 
 const FOLDER = 'wembix-sandbox-'
-const FAULTS_PATH = '/sandbox/faults'
 const OWN_PATHS = ['/wembix', '/sandbox', FILES_PATH, SITE_PATH]
 
 export interface SandboxPluginOptions {
@@ -45,12 +45,10 @@ function mount(middlewares: Connect.Server, server: Server | null, seed: boolean
   const answer = getRequestListener(
     async (request, env) => {
       try {
-        const response = await service.fetch(request)
-        if (service.cutting()) server?.closeIdleConnections()
-        return response
+        return await service.fetch(request)
       } catch (error) {
         if (!(error instanceof ConnectionCut)) throw error
-        ;(env as { incoming: IncomingMessage }).incoming.socket.destroy()
+        cut((env as { incoming: IncomingMessage }).incoming)
         return RESPONSE_ALREADY_SENT
       }
     },
@@ -58,12 +56,18 @@ function mount(middlewares: Connect.Server, server: Server | null, seed: boolean
   )
 
   middlewares.use((request, response, next) => {
-    const path = request.url ?? ''
-    // Browsers silently repeat a request whose kept connection breaks. A cut must reach the app, so none is kept then.
-    if (service.cutting() || path === FAULTS_PATH) response.setHeader('connection', 'close')
-    if (OWN_PATHS.some((own) => path.startsWith(`${own}/`))) void answer(request, response)
+    if (OWN_PATHS.some((own) => request.url?.startsWith(`${own}/`))) void answer(request, response)
     else next()
   })
+}
+
+/**
+ * Ends a request without a reply. A browser silently repeats one whose kept connection just closes, or closes before the
+ * whole body is sent, and the app would never notice. After a line that is no HTTP it gives up.
+ */
+function cut(request: IncomingMessage) {
+  const { socket } = request
+  finished(request.resume(), () => socket.end('cut\n', () => socket.destroy()))
 }
 
 /** Removes the files of servers that were ended without a chance to tidy up. */
