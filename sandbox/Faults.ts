@@ -1,3 +1,5 @@
+import { FILES_PATH } from './Files.ts'
+
 const EFFECTS = ['lose-reply', 'never-arrives', 'refuse', 'delay', 'status'] as const
 
 export interface Fault {
@@ -38,9 +40,12 @@ export class Faults {
   /** The fault that this request meets, counted as met. Uploads and downloads meet only those that name their path. */
   meet(method: string, path: string) {
     const [plain = ''] = path.split('?')
+    const isFile = path.startsWith(FILES_PATH)
     const index = this.#waiting.findIndex(
       ({ fault, pattern }) =>
-        ['*', method].includes(fault.method.toUpperCase()) && (pattern.test(plain) || pattern.test(path)),
+        ['*', method].includes(fault.method.toUpperCase()) &&
+        (pattern.test(plain) || pattern.test(path)) &&
+        fault.path.startsWith(FILES_PATH) === isFile,
     )
     const met = this.#waiting[index]
     if (met && --met.left <= 0) this.#waiting.splice(index, 1)
