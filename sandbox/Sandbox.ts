@@ -13,8 +13,6 @@ import { Tasks } from './Tasks.ts'
 export interface SandboxOptions {
   /** Gives every new account a small library. */
   seed?: boolean
-  /** The address that file links begin with; the request's own when absent. */
-  origin?: string
   print?: (line: string) => void
   /** Where files are kept; in memory when absent. */
   filesDir?: string

@@ -2,7 +2,6 @@ import type { Context } from 'hono'
 import { Input } from './Input.ts'
 import type { User } from './records.ts'
 import { Refusal, type ServiceLanguage } from './refusals.ts'
-import type { Sandbox } from './Sandbox.ts'
 
 export interface ServiceEnv {
   Variables: { user?: User; token: string }
@@ -23,8 +22,7 @@ export function languageOf(context: ServiceContext): ServiceLanguage {
   return context.req.header('accept-language')?.toLowerCase().startsWith('en') ? 'en' : 'zh'
 }
 
-export const originOf = (context: ServiceContext, { options }: Sandbox) =>
-  options.origin ?? new URL(context.req.url).origin
+export const originOf = (context: ServiceContext) => new URL(context.req.url).origin
 
 export const queryOf = (context: ServiceContext) => new Input(context.req.query())
 

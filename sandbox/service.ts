@@ -3,7 +3,7 @@ import { Faults, type Fault, ConnectionCut } from './Faults.ts'
 import { FILES_PATH } from './Files.ts'
 import { serviceTime } from './clock.ts'
 import { Input } from './Input.ts'
-import { languageOf, type ServiceContext, type ServiceEnv } from './replies.ts'
+import { languageOf, type ServiceEnv } from './replies.ts'
 import { Refusal } from './refusals.ts'
 import { assetRoutes } from './routes/assets.ts'
 import { controlRoutes } from './routes/controls.ts'
@@ -24,7 +24,6 @@ import { addTestAsset, fillLibrary, type NewAsset } from './testMedia.ts'
 
 const PREFIX = '/wembix'
 const SECRETS = /password|secret/i
-const BODY_LIMIT = 8 * 1024 * 1024
 
 /** A family of endpoints, mounted below "/wembix". Later features add theirs here. */
 const FAMILIES = [
@@ -59,19 +58,19 @@ export function createService(options: SandboxOptions = {}) {
 
   async function fetch(input: Request | string | URL, init?: RequestInit): Promise<Response> {
     const request = input instanceof Request ? input : new Request(new URL(input, 'http://localhost'), init)
-    const { pathname, search } = new URL(request.url)
+    const { method, url } = request
+    const { pathname, search } = new URL(url)
     const isService = pathname.startsWith(`${PREFIX}/`)
-    if (!isService && !pathname.startsWith(FILES_PATH)) return app.fetch(request)
+    if (!isService && !pathname.startsWith(`${FILES_PATH}/`)) return app.fetch(request)
 
     const path = isService ? pathname.slice(PREFIX.length) + search : pathname
-    const fault = faults.meet(request.method, path)
+    const fault = faults.meet(method, path)
     if (fault?.effect === 'never-arrives') throw new ConnectionCut()
     if (fault?.effect === 'delay') await new Promise((resolve) => setTimeout(resolve, fault.ms ?? 1000))
 
-    const { body, forwarded } = isService ? await readBody(request) : { body: undefined, forwarded: request }
-    const response = (fault && standIn(fault)) ?? (await app.fetch(forwarded))
+    const body = isService ? await readBody(request) : null
+    const response = (fault && standIn(fault)) ?? (await app.fetch(request))
     if (isService) {
-      const { method } = request
       const code = await codeOf(response)
       log.push({ time: serviceTime(Date.now()), method, path, body, status: response.status, code })
     }
@@ -142,23 +141,23 @@ export function createService(options: SandboxOptions = {}) {
     await next()
   })
   for (const family of FAMILIES) api.route('/', family(sandbox))
+  api.all('*', () => {
+    throw new Refusal('unknownPath')
+  })
+  api.onError((error, context) => {
+    const isRefusal = error instanceof Refusal
+    if (!isRefusal) options.print?.(error.stack ?? error.message)
+    const refusal = isRefusal ? error : new Refusal('broken')
+    return context.json({ code: refusal.code, message: refusal.messageIn(languageOf(context)), result: null })
+  })
 
   const app = new Hono<ServiceEnv>()
   app.route(PREFIX, api)
   app.route(FILES_PATH, storageRoutes(sandbox))
   app.route(SITE_PATH, siteRoutes())
   app.route('/sandbox', controlRoutes(service))
-  app.notFound((context) => refuse(context, new Refusal('unknownPath'), 404))
-  app.onError((error, context) => {
-    if (error instanceof Refusal) return refuse(context, error)
-    options.print?.(error.stack ?? error.message)
-    return refuse(context, new Refusal('broken'), 500)
-  })
   return service
 }
-
-const refuse = (context: ServiceContext, refusal: Refusal, status: 200 | 404 | 500 = 200) =>
-  context.json({ code: refusal.code, message: refusal.messageIn(languageOf(context)), result: null }, status)
 
 /** What a fault answers in place of the service. */
 function standIn({ effect, code, message, status }: Fault) {
@@ -170,18 +169,12 @@ function standIn({ effect, code, message, status }: Fault) {
     : Response.json(envelope, { status: status ?? 503 })
 }
 
-/** Reads a short body for the log and hands on a request that still has it. Files pass through unread. */
+/** What a request says, for the log; files pass through unread. */
 async function readBody(request: Request) {
   const type = request.headers.get('content-type') ?? ''
   const isForm = type.startsWith('application/x-www-form-urlencoded')
-  if (!request.body || (!isForm && !type.startsWith('application/json'))) return { forwarded: request }
-  if (Number(request.headers.get('content-length')) > BODY_LIMIT) return { forwarded: request }
-  const text = await request.text()
-  const { url, method, headers, signal } = request
-  return {
-    body: withoutSecrets(text, isForm),
-    forwarded: new Request(url, { method, headers, signal, body: text }),
-  }
+  if (!request.body || (!isForm && !type.startsWith('application/json'))) return null
+  return withoutSecrets(await request.clone().text(), isForm)
 }
 
 function withoutSecrets(text: string, isForm: boolean) {

@@ -1,7 +1,8 @@
 import { Hono } from 'hono'
 import { Input } from '../Input.ts'
-import type { ServiceEnv } from '../replies.ts'
 import type { Fault } from '../Faults.ts'
+import { Refusal } from '../refusals.ts'
+import type { ServiceEnv } from '../replies.ts'
 
 export interface Controls {
   inbox: (to?: string) => unknown[]
@@ -16,7 +17,7 @@ export interface Controls {
 }
 
 // A "+" in a query reads as a blank, and phone numbers begin with one.
-const addressOf = (text = '') => text.replace(/^ /, '+').trim()
+const addressOf = (text = '') => text.replace(/^ /, '+').trim().toLowerCase()
 
 /** What people and tests do to the service itself. */
 export function controlRoutes(service: Controls) {
@@ -58,6 +59,9 @@ export function controlRoutes(service: Controls) {
     service.reset()
     return context.json(done)
   })
+  routes.onError((error, context) =>
+    context.text(error instanceof Refusal ? error.messageIn('en') : error.message, 400),
+  )
 
   return routes
 }

@@ -20,7 +20,7 @@ export function fileRoutes(sandbox: Sandbox) {
     const size = body.whole('size', { min: 1 })
     if (size > largest * MEGABYTE) throw new Refusal('fileTooLarge', { size: largest })
     const file = sandbox.files.reserve(userOf(context), { name: body.text('name'), format, kind, size })
-    return ok(context, sandbox.files.ticket(file, originOf(context, sandbox)))
+    return ok(context, sandbox.files.ticket(file, originOf(context)))
   }
 
   async function addAsset(context: ServiceContext) {
@@ -42,7 +42,7 @@ export function fileRoutes(sandbox: Sandbox) {
     return reserve(context, body, body.text('kind', { pattern: /^(video|audio|image)$/ }) as AssetKind)
   })
   routes.get('/file/app-upload/:id', (context) =>
-    ok(context, sandbox.files.ticket(fileOf(context), originOf(context, sandbox))),
+    ok(context, sandbox.files.ticket(fileOf(context), originOf(context))),
   )
   routes.post('/file/app-upload/:id/complete', (context) => {
     if (!fileOf(context).data) throw new Refusal('fileMissing')
@@ -57,7 +57,7 @@ export function fileRoutes(sandbox: Sandbox) {
     const filename = body.optionalText('filename')
     const files = body.ids('fileIds').map((id) => sandbox.files.find(user, id))
     const lent = files.filter((file) => file?.data !== undefined)
-    const origin = originOf(context, sandbox)
+    const origin = originOf(context)
     return ok(
       context,
       Object.fromEntries(lent.map((file) => [file!.id, sandbox.files.address(file!, origin, filename)])),

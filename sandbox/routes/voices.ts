@@ -18,7 +18,7 @@ export function voiceRoutes(sandbox: Sandbox) {
       `voice-${voice.id}.wav`,
       () => speak(SAMPLE_TEXT, { pitch: voicePitch(voice) }).bytes,
     )
-    return { ...voice, auditionUrl: sandbox.files.address(sample, originOf(context, sandbox)) }
+    return { ...voice, auditionUrl: sandbox.files.address(sample, originOf(context)) }
   }
 
   routes.post('/timbre/discover/recommended', async (context) => {
