@@ -1,5 +1,7 @@
 /** Credits a minute of video, by task type. */
 const VIDEO_RATES: Record<number, number> = { 1: 30, 10: 30, 12: 12, 13: 15, 15: 40, 17: 40 }
+export const TRANSLATIONS = [1, 13, 17]
+const SUBTITLE_TRANSLATION = 13
 const SUBTITLE_REMOVAL_RATE = 12
 const LIP_SYNC_RATE = 30
 
@@ -14,12 +16,13 @@ export const isPricedVideoTask = (taskType: number) => taskType in VIDEO_RATES
 
 const perMinute = (rate: number, seconds: number) => Math.ceil((rate * seconds) / 60)
 
-/** The itemised price of one video; the cost is the sum of the items. */
+/** The itemised price of one video; the cost is the sum of the items. Options that a task doesn't have cost nothing. */
 export function videoPrice({ taskType, seconds, subtitleRemoval, lipSync }: VideoOrder) {
   const details = [{ item: 'task', credits: perMinute(VIDEO_RATES[taskType] ?? 0, seconds) }]
-  if (subtitleRemoval)
+  if (subtitleRemoval && TRANSLATIONS.includes(taskType))
     details.push({ item: 'subtitleRemoval', credits: perMinute(SUBTITLE_REMOVAL_RATE, seconds) })
-  if (lipSync) details.push({ item: 'lipSync', credits: perMinute(LIP_SYNC_RATE, seconds) })
+  if (lipSync && taskType !== SUBTITLE_TRANSLATION)
+    details.push({ item: 'lipSync', credits: perMinute(LIP_SYNC_RATE, seconds) })
   return { cost: details.reduce((sum, { credits }) => sum + credits, 0), details }
 }
 

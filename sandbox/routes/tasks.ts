@@ -1,7 +1,7 @@
 import { Hono } from 'hono'
 import { describeTask, productOf } from '../describe.ts'
 import type { Input } from '../Input.ts'
-import { isPricedVideoTask, videoPrice } from '../prices.ts'
+import { isPricedVideoTask, TRANSLATIONS, videoPrice } from '../prices.ts'
 import type { Task, TaskPlan, User } from '../records.ts'
 import { bodyOf, idOf, languageOf, ok, pageOf, queryOf, type ServiceEnv, userOf } from '../replies.ts'
 import { Refusal } from '../refusals.ts'
@@ -9,7 +9,6 @@ import type { Sandbox } from '../Sandbox.ts'
 import { AWAITING_ROLES } from '../Tasks.ts'
 
 const FACE_SWAP = 15
-const TRANSLATIONS = [1, 13, 17]
 const WITH_ROLES = 17
 
 export function taskRoutes(sandbox: Sandbox) {
@@ -21,8 +20,10 @@ export function taskRoutes(sandbox: Sandbox) {
     if (!isPricedVideoTask(taskType)) return task.refuse('taskType')
     const asset = sandbox.library.asset(user, task.id('assetId'))
     if (asset.kind !== 'video') return task.refuse('assetId')
-    const isTranslation = TRANSLATIONS.includes(taskType)
-    if (isTranslation && task.text('originalLang', { max: 32 }) === task.text('destLang', { max: 32 })) {
+    if (
+      TRANSLATIONS.includes(taskType) &&
+      task.text('originalLang', { max: 32 }) === task.text('destLang', { max: 32 })
+    ) {
       throw new Refusal('sameLanguage')
     }
     if (taskType === FACE_SWAP) {
@@ -35,8 +36,8 @@ export function taskRoutes(sandbox: Sandbox) {
     const { cost } = videoPrice({
       taskType,
       seconds: Number(asset.timeSpan),
-      subtitleRemoval: isTranslation && Number(task.fields.subtitleRemoval) === 1,
-      lipSync: taskType !== 13 && Number(task.fields.needLipSync) === 1,
+      subtitleRemoval: Number(task.fields.subtitleRemoval) === 1,
+      lipSync: Number(task.fields.needLipSync) === 1,
     })
     const waitsForRoles = taskType === WITH_ROLES
     return { taskType, name: asset.name, cost, asset, params: task.fields, waitsForRoles }
