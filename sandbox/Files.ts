@@ -120,7 +120,7 @@ export class Files {
   ticket(file: StoredFile, origin: string): UploadTicket {
     const expires = Date.now() + TICKET_LIFE
     const policy = randomBytes(24).toString('base64url')
-    if (!file.data) this.#uploads.set(policy, { fileId: file.id, expires })
+    this.#uploads.set(policy, { fileId: file.id, expires })
     return {
       fileId: file.id,
       url: `${origin}${FILES_PATH}/upload`,

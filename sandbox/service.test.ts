@@ -152,7 +152,9 @@ test('an upload is complete once all its bytes are there, and is lent out in ran
   expect(await send({ ...formData, policy: 'guess' })).toBe(403)
   expect(await send(formData, file.subarray(1))).toBe(400)
   expect((await api('POST', `/file/app-upload/${fileId}/complete`)).code).not.toBe(0)
-  expect([await send(formData), await send(formData)]).toEqual([204, 409])
+  expect(await send(formData)).toBe(204)
+  const { result: ticket } = await api<UploadTicket>('GET', `/file/app-upload/${fileId}`)
+  expect([ticket.complete, await send(formData), await send(ticket.formData)]).toEqual([true, 409, 409])
   expect((await api('POST', `/file/app-upload/${fileId}/complete`)).code).toBe(0)
 
   const turn = () =>

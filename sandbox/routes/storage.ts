@@ -12,12 +12,17 @@ export function storageRoutes(sandbox: Sandbox) {
 
   /** As at any object storage, the fields that allow an upload come before the file. */
   async function receive(part: Part, fields: Record<string, string>): Promise<Answer> {
+    const { bytes } = sandbox.files
     const file = sandbox.files.uploadTarget(fields.policy)
     if (!file || part.name !== 'file') return ['This upload is not allowed', 403]
-    if (file.data) return ['The file is already here', 409]
-    const data = await sandbox.files.bytes.receive(part.content, file.size)
-    if (data === undefined) return ['The size differs from the announced one', 400]
-    file.data ??= data
+    const data = file.data ? undefined : await bytes.receive(part.content, file.size)
+    // Asked again, as the same file may have come twice at once.
+    if (file.data) {
+      if (data) bytes.remove(data)
+      return ['The file is already here', 409]
+    }
+    if (!data) return ['The size differs from the announced one', 400]
+    file.data = data
     return ['', 204]
   }
 
