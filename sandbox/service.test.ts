@@ -184,6 +184,7 @@ test('nobody reaches what belongs to somebody else', async () => {
   const asset = service.addAsset(ANNA)
   const taskId = (await client(ANNA)<number>('POST', '/task/submissions', order(asset.id))).result
   const api = client(BEN)
+  const own = service.addAsset(BEN)
   const requests: [method: string, path: string, body?: object][] = [
     ['GET', `/asset/${asset.id}`],
     ['POST', '/asset/batch-delete', { assetIds: [asset.id] }],
@@ -192,6 +193,7 @@ test('nobody reaches what belongs to somebody else', async () => {
     ['GET', `/file/app-upload/${asset.originalFileS3Id}`],
     ['DELETE', `/project/${asset.projectId}`],
     ['POST', '/task/submissions', order(asset.id)],
+    ['POST', '/task/submissions', order(own.id, { taskType: 17, projectId: asset.projectId })],
   ]
   for (const [method, path, body] of requests) {
     expect([path, (await api(method, path, body)).message]).toEqual([path, 'This no longer exists.'])

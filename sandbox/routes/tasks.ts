@@ -26,6 +26,7 @@ export function taskRoutes(sandbox: Sandbox) {
     ) {
       throw new Refusal('sameLanguage')
     }
+    if (task.has('projectId')) sandbox.library.group(user, task.id('projectId'))
     if (taskType === FACE_SWAP) {
       const portrait = sandbox.files.get(user, task.id('imageS3Id'))
       if (!portrait.data || portrait.kind !== 'image') return task.refuse('imageS3Id')
