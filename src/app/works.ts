@@ -1,3 +1,4 @@
+import { isUserCancelled, USER_CANCELLED } from '@/services/canvas/isUserCancelled'
 import { Latest } from '@/session/Latest'
 import type { AssetRecord, WorkRecord } from '@/session/records'
 import { isAudioTaskType } from './catalog'
@@ -41,21 +42,15 @@ export class Works {
     if (!id) return
     const current = this.#latestDetail.begin()
     state.detailLoading = true
-    state.detailError = ''
     try {
       const work = await library.work(id)
       if (!current()) return
       state.detail = { ...state.detail!, ...work }
+      library.works.update(work)
       if (flow.recovery?.taskId === id) flow.task = { ...work, ...taskTexts(work) }
-      if (work.coverS3Id) {
-        const covers = await library.mediaUrls([work.coverS3Id])
-        if (current()) Object.assign(state.covers, covers)
-      }
-      const wanted = () => current() && state.detailSource === 'result' && !state.detailUrl
-      if (work.status === 1 && !isAudioTaskType(work.taskType) && wanted()) {
-        const { url } = await library.result(id)
-        if (wanted()) state.detailUrl = url
-      }
+      const shown = state.detailUrl || this.detailIsAudio
+      await Promise.all([this.#loadCovers([work]), shown || this.#showMedia(current)])
+      if (current()) state.detailError = ''
     } catch (error) {
       if (current()) state.detailError = runner.errorText(error)
     } finally {
@@ -64,37 +59,25 @@ export class Works {
     }
   }
 
-  /** Loads the result's address; the sound of a speech work plays, and a second tap stops it. */
+  /** Plays the sound of a speech work; a second tap stops it. */
   previewDetail = async () => {
-    const { audition, models, runner, state } = this.app
+    const { audition, models, state } = this.app
     const { detail } = state
     if (!detail) return
-    if (this.detailIsAudio && state.playingVoice === `task:${detail.id}`) return audition.stop()
-    const current = this.#latestDetail.follow()
-    state.detailLoading = true
-    await runner.run(async () => {
+    if (state.playingVoice === `task:${detail.id}`) return audition.stop()
+    await this.#withDetail(async (current) => {
       const { url } = await models.library.result(detail.id)
-      if (!current()) return
-      state.detailUrl = url
-      if (this.detailIsAudio) audition.playWork(detail.id, '', url)
+      if (current()) audition.playWork(detail.id, '', url)
     })
-    if (current()) state.detailLoading = false
   }
 
-  setDetailSource = (source: DetailSource) =>
-    this.app.runner.run(async () => {
-      const { models, state } = this.app
-      const { detail } = state
-      if (!detail) return
-      state.detailSource = source
-      state.detailUrl = ''
-      if (source === 'original' && detail.originalFileS3Id) {
-        const urls = await models.library.mediaUrls([detail.originalFileS3Id])
-        const still = state.detail?.id === detail.id && state.detailSource === source
-        if (still) state.detailUrl = urls[String(detail.originalFileS3Id)] ?? ''
-      }
-      if (source === 'result' && detail.status === 1) await this.previewDetail()
-    })
+  setDetailSource = async (source: DetailSource) => {
+    const { state } = this.app
+    if (!state.detail) return
+    state.detailSource = source
+    state.detailUrl = ''
+    await this.#withDetail((current) => this.#showMedia(current))
+  }
 
   /** Cancels or repeats the speaker-role step of the work shown. */
   castAction = (kind: 'cancel' | 'rescan') =>
@@ -106,41 +89,37 @@ export class Works {
     })
 
   saveDetail = async () => {
-    const { models, runner, state } = this.app
+    const { glue, models, state } = this.app
     const { detail } = state
     if (!detail || state.detailLoading) return
-    const current = this.#latestDetail.follow()
-    state.detailLoading = true
-    await runner.run(async () => {
+    await this.#withDetail(async (current) => {
       const result = await models.library.result(detail.id)
       if (!current()) return
       await this.#save(detail, result)
-    }, '')
-    if (current()) state.detailLoading = false
+      glue.say(isAudioTaskType(detail.taskType) ? 'audioShared' : 'saved')
+    })
   }
 
-  /** Saves a listed work's result; its failure goes back to the works screen. */
+  /** Saves a listed work's result; its failure goes back to the works screen in readable words. */
   downloadWork = async (work: WorkRecord) => {
-    const { models, platform, t } = this.app
-    const { url, name } = await models.library.result(work.id)
-    if (isAudioTaskType(work.taskType)) {
-      if (!platform.exportAudio) throw new Error(t('exportAudioPending'))
-      if (!(await platform.exportAudio(url, name))) throw new Error('USER_CANCELLED')
-    } else if (work.taskType === IMAGE_GENERATION) {
-      await this.#saveImage(url, name)
-    } else {
-      await platform.saveVideo(url, name)
+    const { models, runner } = this.app
+    try {
+      await this.#save(work, await models.library.result(work.id))
+    } catch (error) {
+      throw isUserCancelled(error) ? error : new Error(runner.errorText(error))
     }
   }
 
   loadWorks = async () => {
-    await this.app.models.library.works.search()
-    await this.app.runner.background(this.#loadCovers)
+    const { works } = this.app.models.library
+    await works.search()
+    await this.app.runner.background(() => this.#loadCovers(works.records))
   }
 
   moreWorks = async () => {
-    await this.app.models.library.works.more()
-    await this.app.runner.background(this.#loadCovers)
+    const { works } = this.app.models.library
+    await works.more()
+    await this.app.runner.background(() => this.#loadCovers(works.records))
   }
 
   openWorks = async () => {
@@ -212,28 +191,49 @@ export class Works {
     this.app.state.detailLoading = false
   }
 
-  #loadCovers = async () => {
+  async #loadCovers(works: WorkRecord[]) {
     const { models, state } = this.app
-    const ids = models.library.works.records.flatMap((work) => work.coverS3Id || [])
+    const ids = works.flatMap((work) => work.coverS3Id || [])
     if (ids.length) Object.assign(state.covers, await models.library.mediaUrls(ids))
   }
 
-  async #save(work: WorkRecord, { url, name }: { url: string; name: string }) {
-    const { glue, platform } = this.app
-    if (isAudioTaskType(work.taskType)) {
-      if (!platform.exportAudio) throw new Error('WEB_EDITOR_REQUIRED')
-      if (await platform.exportAudio(url, name)) glue.say('audioShared')
-      return
-    }
-    if (work.taskType === IMAGE_GENERATION) await this.#saveImage(url, name)
-    else await platform.saveVideo(url, name)
-    glue.say('saved')
+  /** Runs an action on the work shown, whose buttons wait meanwhile. */
+  async #withDetail(action: (current: () => boolean) => Promise<void>) {
+    const { runner, state } = this.app
+    const current = this.#latestDetail.follow()
+    state.detailLoading = true
+    await runner.run(() => action(current))
+    if (current()) state.detailLoading = false
   }
 
-  async #saveImage(url: string, name: string) {
-    const { saveImage } = this.app.platform
-    if (!saveImage) throw new Error('EXPORT_UNAVAILABLE')
-    await saveImage(url, name)
+  /** Loads the address of the chosen media, unless another choice came first. */
+  async #showMedia(current: () => boolean) {
+    const { state } = this.app
+    const { detail, detailSource } = state
+    const url = await this.#mediaAddress(detail!, detailSource)
+    if (current() && state.detailSource === detailSource) state.detailUrl = url
+  }
+
+  /** The address of a work's result or of the video it was made from; empty when there is none. */
+  async #mediaAddress({ id, status, originalFileS3Id }: WorkRecord, source: DetailSource) {
+    const { library } = this.app.models
+    if (source === 'result') return status === 1 ? (await library.result(id)).url : ''
+    if (!originalFileS3Id) return ''
+    return (await library.mediaUrls([originalFileS3Id]))[String(originalFileS3Id)] ?? ''
+  }
+
+  /** Saves a result where the phone keeps such files. */
+  async #save({ taskType }: WorkRecord, { url, name }: { url: string; name: string }) {
+    const { platform, t } = this.app
+    if (isAudioTaskType(taskType)) {
+      if (!platform.exportAudio) throw new Error(t('exportAudioPending'))
+      if (!(await platform.exportAudio(url, name))) throw new Error(USER_CANCELLED)
+    } else if (taskType === IMAGE_GENERATION) {
+      if (!platform.saveImage) throw new Error('EXPORT_UNAVAILABLE')
+      await platform.saveImage(url, name)
+    } else {
+      await platform.saveVideo(url, name)
+    }
   }
 }
 

@@ -44,6 +44,11 @@ export class PagedList<T extends { id: unknown }> extends Model {
     await this.#request(this.page + 1, false)
   }
 
+  /** Shows a record as it is now, where it is listed. */
+  update(record: T) {
+    this.records = this.records.map((known) => (known.id === record.id ? { ...known, ...record } : known))
+  }
+
   async #request(page: number, replace: boolean) {
     const current = this.#latest.begin()
     this.loading = true
