@@ -90,7 +90,8 @@ export class AppController {
   copyUrl = async (text: string) => {
     try {
       await navigator.clipboard.writeText(text)
-      this.state.notice = this.t('copied')
+      const isAddress = /^https?:/.test(text)
+      this.state.notice = isAddress ? this.t('copied') : this.message('developerConsole.copied')
     } catch (error) {
       this.state.notice = messageOf(error)
     }

@@ -1,5 +1,4 @@
 import type { VoiceRecord } from '@/session/records'
-import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
 
 /** The one audio player of the app: a voice's sample, a speech work or an asset's sound, never two at once. */
@@ -77,18 +76,21 @@ export class Audition {
   #open(url: string) {
     const player = new Audio(url)
     this.#player = player
-    player.addEventListener('error', () => this.#fail(player, player.error?.message ?? ''))
+    player.addEventListener('error', () => this.#fail(player))
     return player
   }
 
   #start(player: HTMLAudioElement) {
-    player.play().catch((error: unknown) => this.#fail(player, messageOf(error)))
+    player.play().catch((error: unknown) => {
+      // A pause that comes before the first sound is no failure.
+      if (!(error instanceof DOMException && error.name === 'AbortError')) this.#fail(player)
+    })
   }
 
-  #fail(player: HTMLAudioElement, message: string) {
+  #fail(player: HTMLAudioElement) {
     if (player !== this.#player) return
     this.stop()
-    this.app.state.notice = message || this.app.t('detailMediaFailed')
+    this.app.state.notice = this.app.t('detailMediaFailed')
   }
 }
 
