@@ -12,7 +12,8 @@ const UNSEEN_MS = 150
 /** Saves a video to the album or to a file, as the user chooses. */
 export async function saveVideo(address: string, name: string) {
   const locale = storedLocale()
-  const place = await chooseAction([lookupText('saveToAlbum', locale), lookupText('saveToFiles', locale)])
+  const places = [lookupText('saveToAlbum', locale), lookupText('saveToFiles', locale)]
+  const place = await chooseAction(places, name)
   if (place === undefined) throw new Error('USER_CANCELLED')
   const file = isLocalMedia(address) ? await readMedia(address) : await download(address)
   const saved = await (place === 0 ? shareFile : saveFile)(file, fileNameFor(name, 'mp4'))
