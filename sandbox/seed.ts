@@ -148,7 +148,7 @@ function planOf(taskType: number, asset: Asset | undefined, text: string): TaskP
   if (taskType === SPEECH || PROMPTED.includes(taskType)) {
     return {
       taskType,
-      name: text.slice(0, 24),
+      name: taskType === SPEECH ? text.slice(0, 24) : text,
       text,
       cost: Math.ceil(text.length / 5),
       params: { timbre: '1001' },
