@@ -1,0 +1,119 @@
+import { expect, test, vi } from 'vitest'
+import { createService } from '../../sandbox/service'
+import { testPlatform } from '@/platform/testPlatform'
+import { AppController } from './AppController'
+import { TOOL_CATALOG } from './catalog'
+
+const PHONE_NUMBER = '13800138000'
+const ERASE = TOOL_CATALOG.find((tool) => tool.key === 'erase')!
+
+async function signedInApp() {
+  const service = createService()
+  const phone = testPlatform(service)
+  const app = new AppController(phone)
+  await app.navigation.show()
+  await phone.request('/user/sendCode', 'POST', { phone: PHONE_NUMBER, codeType: 'login' }, '', false)
+  await app.models.flow.login(PHONE_NUMBER, service.inbox(PHONE_NUMBER)[0]!.code, 'sms')
+  await app.navigation.login()
+  return { app, service, phone, state: app.state }
+}
+
+/** The app with an uploaded video on the erase tool. */
+async function pricedErase() {
+  const signedIn = await signedInApp()
+  const { app, phone } = signedIn
+  await app.tools.openTool(ERASE)
+  phone.pick({ name: 'clip.mp4', duration: 12, width: 1280, height: 720 })
+  await app.sources.choose()
+  await app.sources.upload()
+  return signedIn
+}
+
+test('the back key closes what lies on top first, then goes back, then leaves the app', async () => {
+  const { app, state } = await signedInApp()
+  await app.tools.openTool(ERASE)
+  Object.assign(state, {
+    regionOpen: true,
+    voicePickerOpen: true,
+    importOpen: true,
+    legalKind: 'terms',
+    submitConfirm: true,
+    languagePicker: 'target',
+    showLogin: true,
+    toolsOpen: true,
+  })
+  const open = () =>
+    [
+      state.regionOpen && 'region',
+      state.voicePickerOpen && 'voice',
+      state.importOpen && 'import',
+      state.legalKind && 'legal',
+      state.submitConfirm && 'confirm',
+      state.languagePicker && 'language',
+      state.showLogin && 'login',
+      state.toolsOpen && 'tools',
+      state.page,
+    ].filter(Boolean)
+  const order: unknown[] = []
+  for (let presses = 0; presses < 9; presses++) {
+    order.push(open()[0])
+    expect(app.navigation.backPress()).toBe(true)
+  }
+  expect(order).toEqual([
+    'region',
+    'voice',
+    'import',
+    'legal',
+    'confirm',
+    'language',
+    'login',
+    'tools',
+    'create',
+  ])
+  expect(state.page).toBe('home')
+  expect(app.navigation.backPress()).toBe(false)
+})
+
+test('a session that the service ended leaves nothing of its user', async () => {
+  const { app, service, state } = await pricedErase()
+  expect(app.quotes.canSubmit).toBe(true)
+  service.expire(PHONE_NUMBER)
+  await app.works.loadAccount()
+  expect(state).toMatchObject({ page: 'home', showLogin: true, quote: null, covers: {} })
+  expect(state.notice).toBe(app.t('sessionExpired'))
+  const { batch, flow, library } = app.models
+  expect(flow.owner).toBe(0)
+  expect([flow.video, flow.recovery, library.user, batch.assets[0]]).toEqual(Array(4).fill(undefined))
+})
+
+test('a changed option needs a new price, and the newest price wins', async () => {
+  const { app, phone, state } = await pricedErase()
+  const { request } = phone
+  let failOldPrice: ((error: Error) => void) | undefined
+  phone.request = (path, ...rest) => {
+    if (!path.endsWith('/describe')) return request(path, ...rest)
+    phone.request = request
+    return new Promise((_, reject) => (failOldPrice = reject))
+  }
+  app.models.taskForm.eraseMode = 2
+  app.models.taskForm.regions = [{ x: 0.1, y: 0.1, width: 0.4, height: 0.2 }]
+  app.quotes.submit()
+  expect(state).toMatchObject({ submitConfirm: false, notice: app.t('quoteChanged') })
+
+  await vi.waitFor(() => expect(failOldPrice).toBeDefined())
+  const newest = app.quotes.estimate()
+  failOldPrice?.(new Error('old price'))
+  await newest
+  expect(state.quoteError).toBe('')
+  app.quotes.submit()
+  expect(state.submitConfirm).toBe(true)
+})
+
+test('a failure that comes late stays off the next page', async () => {
+  const { app, service, state } = await signedInApp()
+  service.fault({ method: 'POST', path: '/user/checkin/do', effect: 'refuse', code: 7, message: 'No' })
+  const checkin = app.works.checkin()
+  app.navigation.go('account')
+  await checkin
+  expect(state.notice).toBe('')
+})
