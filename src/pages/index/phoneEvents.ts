@@ -1,5 +1,6 @@
 import { watchEffect } from 'vue'
 import type { AppController } from '@/app/AppController'
+import { bumpWindowVersion, refreshWindowSize } from '@/style/resolveStyle'
 
 const GUARD = 'wembix-back'
 const NAVIGATION_BAR = { light: '#f9fafb', dark: '#151210' }
@@ -9,13 +10,23 @@ function guard() {
   if (history.state !== GUARD) history.pushState(GUARD, '')
 }
 
-/** Follows what the phone tells the page: shown and hidden, the back key. Gives the way to stop. */
+function measure() {
+  refreshWindowSize()
+  bumpWindowVersion()
+}
+
+/** Follows what the phone tells the page: its size, shown and hidden, the back key. Gives the way to stop. */
 export function followPhone(app: AppController) {
   const { navigation } = app
   const events = new AbortController()
   const options = { signal: events.signal }
 
-  const showOrHide = () => void (document.hidden ? navigation.hide() : navigation.show())
+  addEventListener('resize', measure, options)
+  const showOrHide = () => {
+    if (document.hidden) return navigation.hide()
+    measure()
+    void navigation.show()
+  }
   document.addEventListener('visibilitychange', showOrHide, options)
   showOrHide()
 
