@@ -1,28 +1,32 @@
 import { onBeforeUnmount, onMounted, type Ref } from 'vue'
 
-const FOCUSABLE =
-  'a[href], input:not(:disabled), textarea:not(:disabled), select:not(:disabled), video[controls], [tabindex]:not([tabindex="-1"])'
+/** The open layers of the page, the topmost last. */
+const layers: Element[] = []
 
-/** Takes the focus into a layer while it is open and gives it back to where it was; the answer handles the Tab key. */
+/** Everything behind the topmost layer can be neither reached nor read out; short messages always are. */
+function closeOffRest() {
+  const top = layers.at(-1)
+  for (const part of document.querySelectorAll('.app-frame > :not([role=status])'))
+    part.toggleAttribute('inert', top !== undefined && !part.contains(top))
+}
+
+/** Keeps the focus in a layer while it is open and gives it back to where it was. */
 export function useModalFocus(panel: Readonly<Ref<HTMLElement | null>>) {
   const opener = document.activeElement
-  onMounted(() => panel.value?.focus({ preventScroll: true }))
+  let layer: HTMLElement
+
+  onMounted(() => {
+    layer = panel.value!
+    layers.push(layer)
+    closeOffRest()
+    layer.focus({ preventScroll: true })
+  })
   onBeforeUnmount(() => {
-    const inside = panel.value?.contains(document.activeElement) || document.activeElement === document.body
+    const inside = layer.contains(document.activeElement) || document.activeElement === document.body
+    layers.splice(layers.indexOf(layer), 1)
+    closeOffRest()
     if (!inside || !(opener instanceof HTMLElement)) return
     // A layer that takes this one's place has the focus already.
     setTimeout(() => document.activeElement === document.body && opener.focus({ preventScroll: true }))
   })
-
-  return function keepInside(event: KeyboardEvent) {
-    const controls = [...(panel.value?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])].filter((item) =>
-      item.checkVisibility(),
-    )
-    const edge = event.shiftKey ? controls[0] : controls.at(-1)
-    const atEdge =
-      document.activeElement === edge || (event.shiftKey && document.activeElement === panel.value)
-    if (controls.length > 0 && !atEdge) return
-    event.preventDefault()
-    ;(event.shiftKey ? controls.at(-1) : controls[0])?.focus()
-  }
 }
