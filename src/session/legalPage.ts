@@ -11,8 +11,8 @@ const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', a
 
 /** Replaces the character references that the policies use; others stay as they are. */
 export function decodeEntities(text: string) {
-  return text.replace(/&(?:#x([\da-f]+)|#(\d+)|([a-z]+));/gi, (reference, hex, decimal, name) => {
-    if (name) return NAMED[name.toLowerCase()] ?? reference
+  return text.replace(/&(?:#x([\da-f]+)|#(\d+)|(amp|lt|gt|quot|apos|nbsp));/gi, (_, hex, decimal, name) => {
+    if (name) return NAMED[name.toLowerCase()]!
     const code = hex ? parseInt(hex, 16) : Number(decimal)
     return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : ''
   })
