@@ -1,5 +1,6 @@
 import { isUserCancelled, USER_CANCELLED } from '@/services/canvas/isUserCancelled'
 import { Latest } from '@/session/Latest'
+import type { PagedList } from '@/session/PagedList'
 import type { AssetRecord, WorkRecord } from '@/session/records'
 import { isAudioTaskType } from './catalog'
 import type { AppController } from './AppController'
@@ -110,17 +111,9 @@ export class Works {
     }
   }
 
-  loadWorks = async () => {
-    const { works } = this.app.models.library
-    await works.search()
-    await this.app.runner.background(() => this.#loadCovers(works.records))
-  }
+  loadWorks = () => this.#listWorks((works) => works.search())
 
-  moreWorks = async () => {
-    const { works } = this.app.models.library
-    await works.more()
-    await this.app.runner.background(() => this.#loadCovers(works.records))
-  }
+  moreWorks = () => this.#listWorks((works) => works.more())
 
   openWorks = async () => {
     const { models, navigation, state } = this.app
@@ -189,6 +182,13 @@ export class Works {
     this.#latestDetail.drop()
     this.app.state.detailUrl = ''
     this.app.state.detailLoading = false
+  }
+
+  /** The list tells of its own failure; the covers would only repeat it. */
+  async #listWorks(load: (works: PagedList<WorkRecord>) => Promise<void>) {
+    const { works } = this.app.models.library
+    await load(works)
+    if (!works.error) await this.app.runner.background(() => this.#loadCovers(works.records))
   }
 
   async #loadCovers(works: WorkRecord[]) {
