@@ -1,5 +1,5 @@
 import { lookupText, storedLocale } from '@/i18n/texts'
-import { chooseAction } from './dialogs'
+import { chooseAction, toast } from './dialogs'
 import { download } from './downloads'
 import { isLocalMedia, readMedia } from './mediaFiles'
 
@@ -15,6 +15,7 @@ export async function saveVideo(address: string, name: string) {
   const places = [lookupText('saveToAlbum', locale), lookupText('saveToFiles', locale)]
   const place = await chooseAction(places, name)
   if (place === undefined) throw new Error('USER_CANCELLED')
+  if (!isLocalMedia(address)) toast(lookupText('editorLoadingVideo', locale))
   const file = isLocalMedia(address) ? await readMedia(address) : await download(address)
   const saved = await (place === 0 ? shareFile : saveFile)(file, fileNameFor(name, 'mp4'))
   if (!saved) throw new Error('USER_CANCELLED')
