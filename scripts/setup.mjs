@@ -1,6 +1,6 @@
 // Gets the project ready before the real command; a second run finds everything in place and ends at once.
 // `--browser` also makes sure that there is a browser for the tests.
-import { execFileSync, spawnSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { findChromium } from './chromium.mjs'
@@ -9,18 +9,19 @@ const root = path.resolve(import.meta.dirname, '..')
 const [major, minor] = process.versions.node.split('.').map(Number)
 if (major < 20 || (major === 20 && minor < 19)) stop('Wembix needs Node.js 20.19 or newer.')
 
-if (!installedIsCurrent()) run('npm', ['ci', '--no-audit', '--no-fund'])
+installPackages()
 if (process.argv.includes('--browser') && !findChromium()) installChromium()
 
-/** npm keeps its own copy of the lock file; a newer or other one means that something is missing. */
-function installedIsCurrent() {
+/** A copy of the lock file beside the packages tells whether they are the ones it names. */
+function installPackages() {
   const stamp = path.join(root, 'node_modules', '.wembix-lock')
   const lock = fs.readFileSync(path.join(root, 'package-lock.json'), 'utf8')
-  if (fs.existsSync(stamp) && fs.readFileSync(stamp, 'utf8') === lock) return true
-  process.on('exit', (code) => {
-    if (!code) fs.writeFileSync(stamp, lock)
-  })
-  return false
+  if (fs.existsSync(stamp) && fs.readFileSync(stamp, 'utf8') === lock) return
+  console.log('Installing packages …')
+  const options = { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' }
+  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], options)
+  if (status !== 0) stop('The packages could not be installed.')
+  fs.writeFileSync(stamp, lock)
 }
 
 function installChromium() {
@@ -36,11 +37,6 @@ function installChromium() {
 
 function has(program) {
   return spawnSync('which', [program]).status === 0
-}
-
-function run(program, args) {
-  console.log(`${program} ${args.join(' ')}`)
-  execFileSync(program, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
 }
 
 function stop(reason) {
