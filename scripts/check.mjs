@@ -1,28 +1,37 @@
-// Runs every check, one after another, and ends at the first that fails.
-import { spawnSync } from 'node:child_process'
+// Runs every check: what needs nothing from another at once, then the browser tests on the finished build.
+import { spawn } from 'node:child_process'
 import path from 'node:path'
 
 const root = path.resolve(import.meta.dirname, '..')
 const bin = path.join(root, 'node_modules', '.bin')
-const checks = [
-  ['Format', 'oxfmt', '--check', '.'],
-  ['Lint', 'oxlint', '--type-aware', '--deny-warnings'],
-  ['Types', 'vue-tsc', '--noEmit'],
-  ['Unit tests', 'vitest', 'run'],
-  ['Production build', 'vite', 'build'],
-  ['Browser tests', 'playwright', 'test'],
-]
 
-for (const [name, program, ...args] of checks) {
-  console.log(`\n${name}`)
-  const { status } = spawnSync(path.join(bin, program), args, {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-  })
-  if (status !== 0) {
-    console.error(`\n${name}: failed`)
-    process.exit(status ?? 1)
-  }
-}
+await pass(
+  run('Format', 'oxfmt', '--check', '.'),
+  run('Lint', 'oxlint', '--type-aware', '--deny-warnings'),
+  run('Types', 'vue-tsc', '--noEmit'),
+  run('Unit tests', 'vitest', 'run'),
+  run('Production build', 'vite', 'build', '--logLevel', 'warn'),
+)
+await pass(run('Browser tests', 'playwright', 'test'))
 console.log('\nEverything passed.')
+
+/** Shows the whole output of a check when it ends, and gives its name if it failed. */
+function run(name, program, ...args) {
+  const check = spawn(path.join(bin, program), args, { cwd: root, shell: process.platform === 'win32' })
+  let output = ''
+  for (const stream of [check.stdout, check.stderr])
+    stream.setEncoding('utf8').on('data', (text) => (output += text))
+  return new Promise((resolve) => {
+    check.on('close', (status) => {
+      console.log(`\n${name}\n${output.trim()}`)
+      resolve(status === 0 ? '' : name)
+    })
+  })
+}
+
+async function pass(...checks) {
+  const failed = (await Promise.all(checks)).filter(Boolean)
+  if (!failed.length) return
+  console.error(`\nFailed: ${failed.join(', ')}`)
+  process.exit(1)
+}
