@@ -146,7 +146,7 @@ export function createService(options: SandboxOptions = {}) {
   })
   api.onError((error, context) => {
     const isRefusal = error instanceof Refusal
-    if (!isRefusal) options.print?.(error.stack ?? error.message)
+    if (!isRefusal) console.error(error)
     const refusal = isRefusal ? error : new Refusal('broken')
     return context.json({ code: refusal.code, message: refusal.messageIn(languageOf(context)), result: null })
   })

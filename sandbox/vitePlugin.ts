@@ -1,44 +1,43 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
-import type { IncomingMessage, Server } from 'node:http'
+import type { IncomingMessage } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { finished } from 'node:stream'
 import { getRequestListener } from '@hono/node-server'
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
-import type { Connect, Plugin } from 'vite'
+import type { Plugin, PreviewServer, ViteDevServer } from 'vite'
 import { ConnectionCut } from './Faults.ts'
 import { FILES_PATH } from './Files.ts'
 import { SITE_PATH } from './routes/site.ts'
+import type { SandboxOptions } from './Sandbox.ts'
 import { createService } from './service.ts'
 
 const FOLDER = 'wembix-sandbox-'
 const OWN_PATHS = ['/wembix', '/sandbox', FILES_PATH, SITE_PATH]
 
-export interface SandboxPluginOptions {
-  /** Gives new accounts a small library; by default in development only. */
-  seed?: boolean
-}
-
 /** Serves the local stand-in of the cloud service on the page's own address. */
-export function sandbox({ seed }: SandboxPluginOptions = {}): Plugin {
-  return {
-    name: 'wembix-sandbox',
-    configureServer: ({ middlewares, httpServer }) => mount(middlewares, httpServer as Server, seed ?? true),
-    configurePreviewServer: ({ middlewares, httpServer }) =>
-      mount(middlewares, httpServer as Server, seed ?? false),
-  }
-}
+export const sandbox = (): Plugin => ({
+  name: 'wembix-sandbox',
+  // People who try the app find a small library; tests of the build begin with nothing.
+  configureServer: (server) => mount(server, { seed: true }),
+  configurePreviewServer: (server) => mount(server, { seed: false }),
+})
 
-function mount(middlewares: Connect.Server, server: Server | null, seed: boolean) {
+const exit = () => process.exit(130)
+
+function mount({ config, httpServer, middlewares }: ViteDevServer | PreviewServer, options: SandboxOptions) {
   removeLeftovers()
   const service = createService({
-    seed,
+    ...options,
     filesDir: mkdtempSync(join(tmpdir(), `${FOLDER}${process.pid}-`)),
-    print: (line) => console.info(`  ${line}`),
+    print: (line) => config.logger.info(`  ${line}`),
   })
   process.once('exit', service.close)
-  server?.once('close', () => {
+  // Ctrl-C alone ends a process without this event.
+  process.once('SIGINT', exit)
+  httpServer?.once('close', () => {
     process.off('exit', service.close)
+    process.off('SIGINT', exit)
     service.close()
   })
 
