@@ -8,6 +8,8 @@ const dotted = Object.entries(files).flatMap(([file, rows]) => (file === './text
 const all = [...dotted, ...flat]
 
 const SAME_IN_BOTH = [
+  'chineseLocale',
+  'englishLocale',
   'canvas.param.imageModelLite',
   'canvas.param.imageModelPro',
   'viewsPricing.ladder.pack',
@@ -95,11 +97,20 @@ test('texts are one line each, but for the poster headline and one long example'
   ).toEqual([])
 })
 
+test('markup stands only where the screens take it out', () => {
+  const marked = keysWhere(all, (zh, en) => /[<>]/.test(zh + en))
+  expect(marked.filter((key) => !/^home\.taskAside\.\w+\.tips\.\d$/.test(key)).toSorted()).toEqual([
+    'textToSpeechPage.panelEmotionHelp',
+    'textToSpeechPage.panelEmotionHelpTouch',
+    'textToSpeechPage.panelTextNormalizationHelp',
+  ])
+})
+
 test('nothing is left untranslated', () => {
-  expect(keysWhere(dotted, (zh, en) => zh === en).toSorted()).toEqual(SAME_IN_BOTH.toSorted())
-  expect(keysWhere(dotted, (_zh, en) => /\p{Script=Han}/u.test(en)).toSorted()).toEqual([
+  expect(keysWhere(all, (zh, en) => zh === en).toSorted()).toEqual(SAME_IN_BOTH.toSorted())
+  expect(keysWhere(all, (_zh, en) => /\p{Script=Han}/u.test(en)).toSorted()).toEqual([
+    'chineseLocale',
     'userPanel.languageZh',
     'voiceLibrary.wizard.clone.step1.scriptLang.zh',
   ])
-  expect(keysWhere(flat, (_zh, en, key) => key !== 'chineseLocale' && /\p{Script=Han}/u.test(en))).toEqual([])
 })
