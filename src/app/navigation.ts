@@ -182,6 +182,7 @@ export class Navigation {
 
   #resetAll() {
     const { audition, models, quotes, runner, state, works } = this.app
+    while (closeTopDialog());
     for (const model of models.features) model.clear()
     works.resetScope()
     works.leaveDetail()
