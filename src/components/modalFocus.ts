@@ -1,25 +1,27 @@
 import { onBeforeUnmount, onMounted, type Ref } from 'vue'
 
-/** The open layers of the page, the topmost last. */
+/** The parts of the page that lie over the others, in the order they were opened. */
 const layers: Element[] = []
 
-/** Everything behind the topmost layer can be neither reached nor read out; short messages always are. */
+const height = (layer: Element) => Number(getComputedStyle(layer).zIndex)
+
+/** What lies under the topmost layer can be neither reached nor read out; short messages always are. */
 function closeOffRest() {
-  const top = layers.at(-1)
+  const top = layers.toSorted((a, b) => height(a) - height(b)).at(-1)
   for (const part of document.querySelectorAll('.app-frame > :not([role=status])'))
-    part.toggleAttribute('inert', top !== undefined && !part.contains(top))
+    part.toggleAttribute('inert', top !== undefined && part !== top)
 }
 
 /** Keeps the focus in a layer while it is open and gives it back to where it was. */
 export function useModalFocus(panel: Readonly<Ref<HTMLElement | null>>) {
   const opener = document.activeElement
-  let layer: HTMLElement
+  let layer: Element
 
   onMounted(() => {
-    layer = panel.value!
+    layer = panel.value!.closest('.app-frame > *')!
     layers.push(layer)
     closeOffRest()
-    layer.focus({ preventScroll: true })
+    panel.value!.focus({ preventScroll: true })
   })
   onBeforeUnmount(() => {
     const inside = layer.contains(document.activeElement) || document.activeElement === document.body
