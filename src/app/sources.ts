@@ -236,7 +236,11 @@ export class Sources {
     })
 
   pickImageLibrary = () => {
-    this.app.state.imagePickerOpen = true
+    if (this.#signedIn()) this.app.state.imagePickerOpen = true
+  }
+
+  pickAudioLibrary = () => {
+    if (this.#signedIn()) this.app.state.audioPickerOpen = true
   }
 
   selectPortrait = ([asset]: AssetRecord[]) =>
