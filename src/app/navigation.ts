@@ -186,6 +186,7 @@ export class Navigation {
     for (const model of models.features) model.clear()
     works.resetScope()
     works.leaveDetail()
+    models.library.assets.keyword = ''
     quotes.reset()
     resetSessionState(state)
     audition.stop()
