@@ -50,10 +50,12 @@ export class Navigation {
   switchTab = (tab: TabName) => {
     const { models, runner, state, works } = this.app
     if (models.flow.busy) return
+    const again = state.page === tab
     state.notice = ''
     this.#stack = []
     this.#enter(tab)
-    if (models.flow.owner && tab === 'assets') void works.loadAssets()
+    // The assets page loads its list itself when it opens.
+    if (models.flow.owner && tab === 'assets' && again) void works.loadAssets()
     if (models.flow.owner && tab === 'home') void works.loadWorks()
     runner.schedule()
   }

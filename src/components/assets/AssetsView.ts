@@ -55,12 +55,16 @@ export class AssetsView extends Model {
     return single?.kind || library.assets.filter || 'video'
   }
 
-  start = async () => {
+  async start(returned: boolean) {
     const { collections } = this
+    const { kpi, library } = collections
     // What was ticked at an earlier visit must not be acted on unseen.
     collections.selectedAssets = []
-    collections.library.assets.filter ||= 'video'
-    await this.reload()
+    library.assets.filter ||= 'video'
+    if (!returned || !library.assets.page) return this.reload()
+    // Who comes back finds the same place in the list, unless assets came or went meanwhile.
+    await collections.loadScope()
+    if (collections.kpi?.assetCount !== kpi?.assetCount) await library.assets.search()
   }
 
   reload = async () => {
