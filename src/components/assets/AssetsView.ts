@@ -2,6 +2,7 @@ import type { CollectionsStore, ProjectGroup, ProjectRole } from '@/services/tas
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { isRefusal } from '@/session/paidSubmission'
 import type { AssetRecord } from '@/session/records'
 import { AssetPreviews } from './AssetPreviews'
 
@@ -46,6 +47,10 @@ export class AssetsView extends Model {
   /** Nothing may be written now. */
   get locked() {
     return this.acting || this.collections.busy
+  }
+
+  get error() {
+    return this.pageError || this.collections.error
   }
 
   /** The loaded kind, or that of the one asset acted on. */
@@ -100,12 +105,20 @@ export class AssetsView extends Model {
       : [...new Set([...selectedAssets, ...listed])]
   }
 
-  loadPreviews = () => this.attempt(() => this.previews.load(this.collections.library.assets.records))
+  loadPreviews = async () => {
+    try {
+      await this.previews.load(this.collections.library.assets.records)
+    } catch (error) {
+      this.pageError = messageOf(error)
+    }
+  }
 
   open(sheet: LibrarySheet) {
     this.#latestSheet.drop()
     this.pageError = ''
     this.librarySheet = sheet
+    // A sheet may need the groups that could not be loaded before.
+    if (sheet && this.collections.error) void this.collections.loadScope()
   }
 
   openFor(sheet: LibrarySheet, asset: AssetRecord) {
@@ -113,9 +126,11 @@ export class AssetsView extends Model {
     this.open(sheet)
   }
 
-  close = () => {
-    this.#latestSheet.drop()
-    this.librarySheet = ''
+  close = () => this.open('')
+
+  dismissError() {
+    this.pageError = ''
+    this.collections.error = ''
   }
 
   openDelete(assetIds: number[]) {
@@ -135,18 +150,20 @@ export class AssetsView extends Model {
       if (!current()) return
       this.currentAsset = detail
       this.previewAddress = address
-    })
+    }, current)
     if (current()) this.previewLoading = false
   }
 
-  /** Runs an action of the page; a failure shows in the error line. Tells whether it went well. */
-  async attempt(action: () => Promise<unknown>) {
+  /** Runs an action of the page; its failure shows if it still matters then. Tells whether it went well. */
+  async attempt(action: () => Promise<unknown>, matters = () => true) {
     this.pageError = ''
     try {
       await action()
       return true
     } catch (error) {
-      this.pageError = messageOf(error)
+      if (matters()) this.pageError = messageOf(error)
+      // What the service refuses may be long gone from the library, and should go from the list too.
+      if (isRefusal(error)) void this.reload()
       return false
     }
   }
