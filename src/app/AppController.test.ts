@@ -1,22 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { createService } from '../../sandbox/service'
-import { testPlatform } from '@/platform/testPlatform'
-import { AppController } from './AppController'
 import { TOOL_CATALOG } from './catalog'
+import { PHONE_NUMBER, signedInApp } from './testApp'
 
-const PHONE_NUMBER = '13800138000'
 const ERASE = TOOL_CATALOG.find((tool) => tool.key === 'erase')!
-
-async function signedInApp() {
-  const service = createService()
-  const phone = testPlatform(service)
-  const app = new AppController(phone)
-  await app.navigation.show()
-  await phone.request('/user/sendCode', 'POST', { phone: PHONE_NUMBER, codeType: 'login' }, '', false)
-  await app.models.flow.login(PHONE_NUMBER, service.inbox(PHONE_NUMBER)[0]!.code, 'sms')
-  await app.navigation.login()
-  return { app, service, phone, state: app.state }
-}
 
 /** The app with an uploaded video on the erase tool. */
 async function pricedErase() {
