@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { CollectionsStore } from '@/services/tasks/CollectionsStore'
 import { testUser } from '@/services/tasks/testUser'
 import type { WorkRecord } from '@/session/records'
@@ -57,4 +57,13 @@ test('a refused deletion keeps the question open with its reason', async () => {
   await view.confirmDelete()
   expect([view.workDialog, view.pageError]).toEqual(['delete', 'Not now'])
   expect(library.works.records).toHaveLength(5)
+})
+
+test('a work whose deletion was not confirmed leaves the list with the next try', async () => {
+  const { service, library, view } = await worksPage(5)
+  service.fault({ method: 'DELETE', path: '*', effect: 'lose-reply' })
+  view.openDialog('delete', library.works.records[0]!)
+  await view.confirmDelete()
+  await view.confirmDelete()
+  await vi.waitFor(() => expect(library.works.records).toHaveLength(4))
 })

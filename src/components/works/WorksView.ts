@@ -1,5 +1,6 @@
 import { appLocale } from '@/i18n/texts'
 import { requestErrorText } from '@/platform/request'
+import { ServiceError } from '@/platform/ServiceError'
 import { isUserCancelled } from '@/services/canvas/isUserCancelled'
 import type { CollectionsStore } from '@/services/tasks/CollectionsStore'
 import { categoryOfScope } from '@/services/tasks/workFilter'
@@ -133,7 +134,13 @@ export class WorksView extends Model {
 
   confirmDelete() {
     return this.#confirm(async (work) => {
-      await this.collections.deleteWork(work)
+      try {
+        await this.collections.deleteWork(work)
+      } catch (error) {
+        // The list is out of date: the work may be gone since a reply that was lost.
+        if (error instanceof ServiceError) this.host.refresh()
+        throw error
+      }
       // The loaded works are gone, and further pages wait.
       if (!this.list.records.length && this.list.total) this.host.refresh()
     })
