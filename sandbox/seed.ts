@@ -94,8 +94,9 @@ const STATUSES: Record<Outcome, [status: number, castStatus?: number]> = {
   cancelled: [4, 3],
 }
 
-/** Gives a new account media of every kind and works in every state. */
+/** Gives a new account media of every kind, works in every state, and an address to reset its password by. */
 export function seedLibrary(sandbox: Sandbox, user: User, language: ServiceLanguage) {
+  user.email = `${user.phone.replace('+', '')}@example.com`
   const named = ([zh, en]: Names) => (language === 'en' ? en : zh)
   const clips = addAssets(sandbox, user, named)
   const now = Date.now()

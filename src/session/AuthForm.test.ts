@@ -144,3 +144,20 @@ test('an account without a password is led to the code, and a reset gives it one
   expect(await form.login()).toBe(true)
   expect(flow.owner).toBeGreaterThan(0)
 })
+
+test('a code by e-mail resets the password too', async () => {
+  const { form, service, newestCode } = openForm()
+  service.signIn(PHONE)
+  service.sandbox.accounts.byPhone(PHONE)!.email = 'anna@example.com'
+  await form.capabilities()
+  form.changeMode('forgot')
+  form.recoveryChannel = 'email'
+  form.changeEmail(' Anna@Example.com ')
+  await form.sendCode()
+  const secret = newestCode('anna@example.com')
+  Object.assign(form, { secret, newPassword: 'Secret123', confirmation: 'Secret123' })
+  await form.login()
+  expect(form).toMatchObject({ mode: 'password', completed: true, error: '' })
+  form.secret = 'Secret123'
+  expect(await form.login()).toBe(true)
+})
