@@ -4,11 +4,10 @@ import {
   mkdirSync,
   openSync,
   readSync,
-  renameSync,
   rmSync,
   statSync,
+  writeFileSync,
 } from 'node:fs'
-import { writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
@@ -25,27 +24,24 @@ export class ByteStore {
   /** Takes a file as it arrives; one that isn't exactly as long as announced is thrown away. */
   async receive(content: AsyncIterable<Buffer>, size: number) {
     const key = this.#next++
-    let received = 0
+    const file = this.folder ? await open(this.#path(key), 'w') : undefined
     const chunks: Buffer[] = []
-    const part = this.folder && `${this.#path(key)}.part`
-    const file = part ? await open(part, 'w') : undefined
+    let received = 0
+    let complete = false
     try {
       for await (const chunk of content) {
         received += chunk.length
         if (received > size) continue
-        if (file) await file.write(chunk)
+        if (file) await file.appendFile(chunk)
         else chunks.push(Buffer.from(chunk))
       }
-    } catch (error) {
-      received = -1
-      throw error
+      complete = received === size
     } finally {
       await file?.close()
-      if (part && received !== size) rmSync(part, { force: true })
+      if (!complete) this.remove(key)
     }
-    if (received !== size) return undefined
-    if (part) renameSync(part, this.#path(key))
-    else this.#memory.set(key, Buffer.concat(chunks))
+    if (!complete) return undefined
+    if (!file) this.#memory.set(key, Buffer.concat(chunks))
     return key
   }
 

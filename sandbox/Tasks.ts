@@ -82,7 +82,7 @@ export class Tasks {
       attempts: 1,
       createTime: Date.now(),
       groupId: plan.asset?.groupId,
-      seconds: plan.seconds ?? Number(plan.asset?.timeSpan ?? 0),
+      seconds: Number(plan.asset?.timeSpan ?? 0),
       format: plan.asset?.format ?? '',
       sourceFileId: plan.asset?.fileId,
     }

@@ -31,7 +31,6 @@ export interface MediaFacts {
   height?: number
   codec?: string
   sampleRate?: number
-  seconds?: number
 }
 
 export interface Asset {
@@ -89,7 +88,6 @@ export interface TaskPlan {
   /** The whole request, as it will be read again by the step that makes the result. */
   params: Record<string, unknown>
   asset?: Asset
-  seconds?: number
   product?: string
   workMode?: string
   text?: string

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rm } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -77,7 +77,8 @@ function removeLeftovers() {
     try {
       process.kill(owner, 0)
     } catch {
-      rmSync(join(tmpdir(), name), { recursive: true, force: true })
+      // Those of another user stay.
+      rm(join(tmpdir(), name), { recursive: true, force: true }, () => {})
     }
   }
 }

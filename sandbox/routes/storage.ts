@@ -71,10 +71,7 @@ export function storageRoutes(sandbox: Sandbox) {
 }
 
 /** The first and last byte that a range header asks for; nothing for a header that asks for the whole. */
-export function byteRange(
-  header: string | undefined,
-  size: number,
-): [number, number] | 'outside' | undefined {
+function byteRange(header: string | undefined, size: number): [number, number] | 'outside' | undefined {
   const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? []
   if (!from && !to) return undefined
   const start = from ? Number(from) : Math.max(0, size - Number(to))
