@@ -198,7 +198,8 @@ export abstract class TaskWorkbench extends SignedSession {
       if (replaced()) throw new Error('SESSION_CHANGED')
       recovery.taskId = taskId
       this.remember()
-      await this.refresh()
+      // The task exists and is paid, so a failure to fetch it is no failure of the submission.
+      await this.refresh().catch(() => {})
     })
   }
 
