@@ -97,6 +97,10 @@ export class BatchTaskStore extends PaidQueue<BatchItem> {
     const body = { task: params, requestId, authorizedCredits: credits }
     return this.library.api('/task/submissions', 'POST', body)
   }
+
+  protected videoId({ asset }: BatchItem) {
+    return asset.id
+  }
 }
 
 function isPlayableVideo({ kind, timeSpan }: AssetRecord) {

@@ -136,6 +136,18 @@ test('a session that ends stops the submission, which waits for the user’s nex
   expect(user.account().tasks).toHaveLength(CLIPS.length)
 })
 
+test('what one tab has given up, another tab does not send', async () => {
+  const user = testUser()
+  const [first, second] = [KINDS.batch.open(user), KINDS.batch.open(user)]
+  const confirm = await KINDS.batch.submit(user, first)
+  user.service.fault({ method: 'POST', path: '/task/submissions', effect: 'refuse' })
+  await expect(confirm()).rejects.toThrow()
+  second.restore()
+  await second.giveUp()
+  await first.sendPending()
+  expect([first.pending, user.account().tasks]).toEqual([undefined, []])
+})
+
 test('nothing is sent for a price that the user has not confirmed', async () => {
   const user = testUser()
   const store = KINDS.batch.open(user)

@@ -48,8 +48,15 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
   /** Whether a record of the signed-in user, read from the device, can be taken up. */
   protected abstract isUsable(record: PaidRecord<Item>): boolean
   protected abstract send(item: Item): Promise<unknown>
+  /** The source video of an item. */
+  protected abstract videoId(item: Item): number
   /** Fails when an item may not be sent now. */
   protected async check(_item: Item): Promise<void> {}
+
+  /** The ids of the source videos of the submission under way. */
+  get pendingVideos() {
+    return this.pending?.items.map((item) => this.videoId(item)) ?? []
+  }
 
   /** The record stays on the device for the user's next sign-in. */
   clear() {
@@ -59,10 +66,13 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
     this.error = ''
   }
 
+  /** Takes up the unfinished submission that the device holds, or none. */
   restore() {
+    if (!this.platform.loadDraft) return
     const owner = this.owner()
-    const record = this.platform.loadDraft?.(owner, this.draftKey) as PaidRecord<Item> | undefined
-    if (record?.owner === owner && Array.isArray(record.items) && this.isUsable(record)) this.pending = record
+    const record = this.platform.loadDraft(owner, this.draftKey) as PaidRecord<Item> | undefined
+    const own = record?.owner === owner && Array.isArray(record.items) && this.isUsable(record)
+    this.pending = own ? record : undefined
   }
 
   remember() {
@@ -77,29 +87,32 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
   }
 
   /**
-   * Ends the submission without sending any more. Tasks that the service has stay; an item whose outcome can't be learned
-   * now stays pending.
+   * Ends the submission without sending any more, and gives the ids of the videos that have their task. An item whose
+   * outcome can't be learned now stays pending.
    */
   async giveUp() {
-    if (this.busy || !this.pending) return
+    if (this.busy || !this.pending) return []
+    let videos: number[] = []
     await this.#exclusively(async (current) => {
-      const pending = this.pending!
-      const unknown: Item[] = []
+      const { pending } = this
+      if (!pending) return
       let failure: unknown
       for (const item of pending.items.filter(({ started, taskId }) => started && !taskId)) {
         try {
-          await this.#find(item)
+          item.taskId = await this.#find(item)
+          item.started = item.taskId > 0
         } catch (error) {
-          unknown.push(item)
           failure ??= error
         }
         if (!current()) return
       }
-      if (!unknown.length) return this.#finish()
-      pending.items = unknown
+      pending.items = pending.items.filter(({ started }) => started)
+      videos = this.pendingVideos
+      if (!failure) return this.#finish()
       this.remember()
       throw failure
     })
+    return videos
   }
 
   /** A test that is true until the session ends. */
@@ -143,7 +156,8 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
   }
 
   async #sendAll(current: () => boolean) {
-    for (const item of this.pending!.items) {
+    if (!this.pending) return
+    for (const item of this.pending.items) {
       if (item.taskId) continue
       let taskId = item.started ? await this.#find(item) : 0
       if (!current()) return

@@ -61,6 +61,15 @@ export class PersonSwapStore extends PaidQueue<SwapItem> {
     return this.models.some(({ code }) => code === SWAP_GENERATION_MODEL) && this.#rate > 0
   }
 
+  /** Takes up an unfinished submission in whatever mode it was made. */
+  restoreAny() {
+    for (const mode of ['head', 'person'] as const) {
+      if (this.pending) return
+      this.mode = mode
+      this.restore()
+    }
+  }
+
   override clear() {
     super.clear()
     this.#latestCatalog.drop()
@@ -130,6 +139,10 @@ export class PersonSwapStore extends PaidQueue<SwapItem> {
     const product = task.product ?? MODES[this.mode].product
     const body = { task: { ...task, product }, requestId, authorizedCredits: credits }
     return this.library.api('/video/generation/edit/submissions', 'POST', body)
+  }
+
+  protected videoId({ task }: SwapItem) {
+    return task.sourceVideoAssetId
   }
 
   get #rate() {
