@@ -113,6 +113,17 @@ export class App {
     await this.ready()
   }
 
+  /** Brings videos into the library and comes back to the home screen. */
+  async importVideos(...files: string[]) {
+    const sheet = this.page.locator('.native-sheet')
+    await this.tap('素材库')
+    await this.tap('+ 上传素材')
+    await this.pick(() => sheet.getByRole('button', { name: '视频', exact: true }).click(), ...files)
+    await sheet.getByRole('button', { name: '上传素材', exact: true }).click()
+    await sheet.getByRole('button', { name: '确认' }).click()
+    await this.tap('工作台')
+  }
+
   /** The task has its price and can be started. */
   async ready() {
     await expect(this.page.locator('.h5-submit-button')).toBeEnabled()

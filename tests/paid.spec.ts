@@ -49,3 +49,30 @@ for (const [method, path] of REQUESTS) {
     })
   }
 }
+
+for (const tool of ['视频翻译', '视频换脸']) {
+  test(`${tool}: a lost reply over three videos is made up for after a reload`, async ({ app, page }) => {
+    await app.open()
+    await app.signIn()
+    await app.importVideos('interview.mp4', 'host.mp4', 'dunes.mp4')
+    await app.openTool(tool)
+    if (tool === '视频换脸') await page.getByRole('tab', { name: '换头' }).click()
+    await app.tap(/从素材库选择/)
+    for (const row of [0, 1, 2]) await page.locator('.asset-picker-row').nth(row).click()
+    await page.locator('.native-sheet-footer .primary').click()
+    if (tool === '视频换脸') {
+      await app.pick(() => app.tap('点击上传文件'), 'portrait.jpg')
+      await page.locator('.media-source-thumbnail').waitFor()
+      await page.getByRole('checkbox').click()
+    }
+    await app.ready()
+    await app.service.fault({ method: 'POST', path: '*/submissions', effect: 'lose-reply' })
+    await app.confirm()
+    await expect(page.locator('.pending-card')).toBeVisible()
+    await page.reload()
+    await page.getByRole('button', { name: /继续未完成任务/ }).click()
+    await app.tap('查询原任务')
+    await expect(page.locator('.work-row').filter({ hasText: '处理中' })).toHaveCount(3)
+    expect(await charges(app)).toEqual({ tasks: 3, charges: 3 })
+  })
+}

@@ -5,6 +5,7 @@ import { messageOf } from '@/session/messageOf'
 import { Audition } from './audition'
 import { toolNameKey } from './catalog'
 import { Glue } from './glue'
+import { Languages } from './languages'
 import { createModels } from './models'
 import { Navigation } from './navigation'
 import { Quotes } from './quotes'
@@ -35,6 +36,7 @@ export class AppController {
   readonly navigation = new Navigation(this)
   readonly works = new Works(this)
   readonly quotes = new Quotes(this)
+  readonly languages = new Languages(this)
   readonly sources = new Sources(this)
   readonly tools = new Tools(this)
   readonly resume = new Resume(this)

@@ -10,12 +10,7 @@ const LEAVING: Partial<Record<PageName, (app: AppController) => void>> = {}
 /** What signing in loads for the page that is open. */
 const SIGNED_IN: Partial<Record<PageName, (app: AppController) => Promise<unknown>>> = {
   assets: ({ works }) => works.loadAssets(),
-  create: async ({ models, sources, quotes, state }) => {
-    if (state.selectedTool.key === 'translate') await models.collections.loadScope()
-    await sources.loadLanguages()
-    await sources.restoreVideo()
-    await quotes.estimate()
-  },
+  create: ({ sources }) => sources.load(),
 }
 
 /** Moves between the pages of the one page, and follows the phone and the session. */
@@ -128,6 +123,8 @@ export class Navigation {
     if (models.flow.storageError) state.notice = t('securePersistenceFailed')
     state.showLogin = false
     models.batch.restore()
+    models.personSwap.restoreAny()
+    if (models.personSwap.pending) state.faceMode = models.personSwap.mode
     if (models.flow.recoveryError) state.notice = runner.errorText(new Error(models.flow.recoveryError))
     await Promise.all([works.loadAccount(), works.loadWorks()])
     await SIGNED_IN[state.page]?.(this.app)

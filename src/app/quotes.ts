@@ -15,14 +15,11 @@ export class Quotes {
   constructor(private readonly app: AppController) {}
 
   get canSubmit() {
-    const { models, state } = this.app
-    const { batch, flow, mediaImport, personSwap, taskForm } = models
+    const { models, sources, state } = this.app
+    const { flow, mediaImport, taskForm } = models
     const tool = state.selectedTool.key
-    const idle = !flow.busy && !batch.busy && !mediaImport.busy && !personSwap.busy
-    const free = !batch.pending && !personSwap.pending && !flow.recovery?.submitStarted
-    const priced = state.quote && !state.quoteLoading && !state.quoteError
-    if (!idle || !free || !priced || !flow.recovery?.assetId) return false
-    if (state.quote!.remaining < state.quote!.cost) return false
+    const priced = state.quote && !state.quoteLoading && !this.problem
+    if (sources.locked || mediaImport.busy || !priced || !flow.recovery?.assetId) return false
     if (tool === 'erase' && state.freeRemaining !== null && state.freeRemaining <= 0) return false
     if (tool === 'face' && !(state.portraitFileId && state.portraitAgreed)) return false
     try {
@@ -31,6 +28,13 @@ export class Quotes {
     } catch {
       return false
     }
+  }
+
+  /** Why the task has no price, or can't be paid; empty when it can. */
+  get problem() {
+    const { quote, quoteError } = this.app.state
+    const short = quote && quote.remaining < quote.cost
+    return quoteError || (short ? this.app.t('insufficient') : '')
   }
 
   reset = () => {
@@ -82,23 +86,37 @@ export class Quotes {
   }
 
   confirmSubmit = async () => {
-    const { models, navigation, runner, state } = this.app
-    const { batch, flow } = models
+    const { navigation, runner, state } = this.app
+    if (state.submitting) return
+    const cost = state.quote?.cost ?? -1
     state.submitConfirm = false
     await runner.run(async () => {
-      await batch.loadLimits()
-      this.#checkMedia()
-      const cost = state.quote?.cost ?? -1
-      if (this.#isSwap) {
-        await this.#submitSwap(cost)
-      } else if (batch.assets.length > 1) {
-        const { confirmedCost, portraitAgreed, ...task } = this.#submission(cost)
-        await batch.submit(task, cost)
-      } else {
-        await flow.submit(this.#submission(cost))
+      state.submitting = true
+      try {
+        await this.#send(cost)
+      } finally {
+        state.submitting = false
       }
-      await navigation.returnHome()
+      if (state.page === 'create') await navigation.returnHome()
     }, 'submitDone')
+  }
+
+  async #send(cost: number) {
+    const { models, sources } = this.app
+    const { batch, flow } = models
+    const { owner } = flow
+    await batch.loadLimits()
+    this.#checkMedia()
+    const several = batch.assets.length > 1
+    if (!this.#isSwap && !several) return flow.submit(this.#submission(cost))
+    if (this.#isSwap) {
+      await this.#submitSwap(cost)
+    } else {
+      const { confirmedCost, portraitAgreed, ...task } = this.#submission(cost)
+      await batch.submit(task, cost)
+    }
+    // As after a single task, the next one starts without videos.
+    if (flow.owner === owner) sources.forgetVideos()
   }
 
   get #isSwap() {
@@ -234,11 +252,11 @@ export class Quotes {
 
   async #submitSwap(cost: number) {
     const { models, state } = this.app
-    const portraitId = state.portraitAssetId || (await this.#portraitAsset())
+    state.portraitAssetId ||= await this.#portraitAsset()
     // The model is instructed in Chinese, whatever language the app shows.
     await loadTexts('zh-CN')
     const prompt = localizedMessage(`modal.${state.faceMode}Swap.editPrompt`, 'zh-CN')
-    await models.personSwap.submit(await this.#swapSources(), portraitId, prompt, cost)
+    await models.personSwap.submit(await this.#swapSources(), state.portraitAssetId, prompt, cost)
   }
 
   async #portraitAsset() {

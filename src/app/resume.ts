@@ -4,10 +4,36 @@ import type { AppController } from './AppController'
 import { TOOL_CATALOG, toolKeyForTaskType } from './catalog'
 
 const ERASE = 12
+const FACE_SWAP = 15
 
 /** Looks up submissions whose outcome is unknown, instead of paying for them again. */
 export class Resume {
   constructor(private readonly app: AppController) {}
+
+  /** An earlier submission still waits for its outcome. */
+  get unfinished() {
+    const { batch, flow, personSwap } = this.app.models
+    return Boolean(flow.submissionUnknown || batch.pending || personSwap.pending)
+  }
+
+  /** Takes an unfinished submission up: a single one is looked up at once, the others show what can be done. */
+  open = () => {
+    if (this.app.models.flow.submissionUnknown) return this.resume()
+    return this.showPending()
+  }
+
+  /** Opens the tool of the submission, which holds the card that offers what can be done next. */
+  showPending() {
+    const { models, navigation, state, sources, t } = this.app
+    const { batch, flow, personSwap } = models
+    const single = personSwap.pending ? FACE_SWAP : flow.recovery?.taskType
+    const taskType = batch.pending?.items[0]?.params.taskType ?? single ?? ERASE
+    const key = toolKeyForTaskType(Number(taskType))
+    state.selectedTool = TOOL_CATALOG.find((tool) => tool.key === key) ?? state.selectedTool
+    navigation.go('create')
+    state.notice = t('pendingHint')
+    void sources.load()
+  }
 
   /** Finds the task of the workbench's submission and shows what came of it. */
   resume = () =>
@@ -19,8 +45,9 @@ export class Resume {
         await flow.refresh()
       } catch (error) {
         if (!unknown) throw error
-        this.#showPending()
-        state.notice = runner.errorText(error)
+        this.showPending()
+        // What the service does not know has its own words in the card.
+        state.notice = flow.unclaimed ? '' : runner.errorText(error)
         return
       }
       const speech = SPEECH_TASK_TYPES.includes(flow.recovery?.taskType ?? 0)
@@ -42,9 +69,11 @@ export class Resume {
   /** Drops the videos of a batch or swap that the service does not know. */
   giveUpBatch = () =>
     this.app.runner.run(async () => {
-      const { batch, personSwap } = this.app.models
-      await (batch.pending ? batch : personSwap).giveUp()
-      await this.app.quotes.estimate()
+      const { models, quotes, sources } = this.app
+      const { batch, personSwap } = models
+      sources.leaveOut(await (batch.pending ? batch : personSwap).giveUp())
+      await sources.restoreVideo()
+      await quotes.estimate()
     })
 
   resumeBatch = () => this.#send(this.app.models.batch)
@@ -53,17 +82,13 @@ export class Resume {
 
   #send(store: { sendPending: () => Promise<void>; pending?: unknown }) {
     return this.app.runner.run(async () => {
+      const { models, navigation, sources, state } = this.app
+      const { owner } = models.flow
       await store.sendPending()
-      if (!store.pending) await this.app.navigation.returnHome()
+      if (store.pending || models.flow.owner !== owner) return
+      sources.forgetVideos()
+      if (state.page === 'create') await navigation.returnHome()
     })
-  }
-
-  /** The tool of the submission holds the card that offers what can be done next. */
-  #showPending() {
-    const { models, navigation, state } = this.app
-    const key = toolKeyForTaskType(models.flow.recovery?.taskType ?? ERASE)
-    state.selectedTool = TOOL_CATALOG.find((tool) => tool.key === key) ?? state.selectedTool
-    navigation.go('create')
   }
 
   #work(): WorkRecord {

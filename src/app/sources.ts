@@ -1,5 +1,3 @@
-import { languageDisplayName } from '@/i18n/languages'
-import { isOcrLanguage } from '@/services/tasks/ocrLanguages'
 import type { NormalizedRegion } from '@/services/tasks/TaskForm'
 import {
   LIP_AUDIO_LIMIT,
@@ -10,13 +8,6 @@ import {
 import type { AssetRecord, MediaConstraint, MediaInfo, VoiceRecord } from '@/session/records'
 import type { AppController } from './AppController'
 import type { FaceMode } from './state'
-
-interface LanguageOption {
-  value: string
-  name: string
-}
-
-type LanguageList = 'original' | 'target'
 
 const SWAPS = [25, 26]
 const TRANSLATIONS = [1, 13, 17]
@@ -32,10 +23,8 @@ const SWAP_LIMIT: MediaConstraint = {
   replacement: true,
 }
 
-/** What the create screen works on: its source videos, portrait, sound, voice, regions and languages. */
+/** What the create screen works on: its source videos, portrait, sound, voice and regions. */
 export class Sources {
-  #languages: Record<LanguageList, LanguageOption[]> = { original: [], target: [] }
-
   constructor(private readonly app: AppController) {}
 
   get taskType() {
@@ -66,38 +55,6 @@ export class Sources {
     }
   }
 
-  /** The open language list, named for the user. */
-  get languageOptions() {
-    const { models, state } = this.app
-    const list = state.languagePicker === 'original' ? 'original' : 'target'
-    const readable = list === 'original' && models.taskForm.subtitleSource === 'screen'
-    return this.#languages[list]
-      .filter((option) => !readable || isOcrLanguage(option.value))
-      .map((option) => ({ value: option.value, name: this.#languageLabel(option.value, option.name) }))
-  }
-
-  langName = (code: string, list: LanguageList) =>
-    this.#languageLabel(code, this.#languages[list].find((option) => option.value === code)?.name ?? code)
-
-  selectLanguage = (code: string) => {
-    const { models, quotes, state } = this.app
-    if (state.languagePicker === 'original') models.taskForm.originalLang = code
-    else models.taskForm.destLang = code
-    state.languagePicker = ''
-    void quotes.estimate()
-  }
-
-  loadLanguages = async () => {
-    const { models, runner, state } = this.app
-    if (state.selectedTool.key !== 'translate') return
-    await runner.run(async () => {
-      const [original, target] = await Promise.all(
-        [2, 3].map((type) => models.library.api<LanguageOption[]>(`/common/option/video?type=${type}`)),
-      )
-      this.#languages = { original: original!, target: target! }
-    })
-  }
-
   /** Refuses a medium that breaks the constraint, with the reason in the user's words. */
   check = (media: MediaInfo, constraint: MediaConstraint) => {
     const rejection = mediaRejection(media, constraint)
@@ -107,17 +64,27 @@ export class Sources {
   checkAsset = (asset: AssetRecord, constraint = this.videoConstraint) =>
     this.check(mediaInfoFromAsset(asset), constraint)
 
+  /** What the form needs of the service, and the video of an interrupted task. */
+  load = async () => {
+    const { languages, models, quotes, runner } = this.app
+    await Promise.all([
+      models.collections.loadScope(),
+      runner.background(languages.load),
+      runner.background(() => models.batch.loadLimits()),
+      this.restoreVideo(),
+    ])
+    await quotes.estimate()
+  }
+
   choose = async () => {
-    const { models, quotes, runner, state } = this.app
+    const { models, quotes, runner } = this.app
     const { batch, flow } = models
-    if (batch.pending || batch.busy) return
-    if (!this.#signedIn()) return
+    if (!this.#takesVideos()) return
     await runner.run(async () => {
       await batch.loadLimits()
       await flow.choose((video) => this.check(video, this.videoConstraint))
       this.#takeBatch([])
-      models.taskForm.regions = []
-      state.sourcePreviewOpen = false
+      this.#beginVideo()
       await quotes.estimate()
     })
   }
@@ -136,7 +103,7 @@ export class Sources {
 
   pickLibrary = async () => {
     const { models, runner, state } = this.app
-    if (!this.#signedIn()) return
+    if (!this.#takesVideos()) return
     await runner.run(async () => {
       await models.batch.loadLimits()
       state.videoPickerOpen = true
@@ -152,58 +119,71 @@ export class Sources {
 
   /** Takes library videos as the sources. */
   useVideos(assets: AssetRecord[]) {
-    const { models, state } = this.app
+    const { models, resume } = this.app
+    if (resume.unfinished) throw new Error('SUBMIT_UNKNOWN')
     for (const asset of assets) this.checkAsset(asset)
     models.batch.setAssets(assets, this.taskType)
-    state.portraitAgreed = false
     models.flow.useAsset(assets[0]!)
-    models.taskForm.regions = []
-    state.sourcePreviewOpen = false
+    this.#beginVideo()
+    void this.#loadAddress().catch(() => {})
   }
 
-  /** Shows the video again that was uploaded before the app was closed. */
+  /** Shows the videos again that were chosen before the app was closed. */
   restoreVideo = async () => {
-    const { collections, flow } = this.app.models
+    const { batch, collections, flow, personSwap } = this.app.models
     const { recovery, video } = flow
-    if (video || !recovery?.assetId || recovery.submitStarted) return
-    await this.app.runner.background(async () =>
-      flow.reuseAsset(await collections.assetDetail(recovery.assetId)),
-    )
+    if (video || !recovery?.assetId || recovery.taskId) return
+    await this.app.runner.background(async () => {
+      const ids = new Set([recovery.assetId, ...personSwap.pendingVideos])
+      const assets = await Promise.all([...ids].map((id) => collections.assetDetail(id)))
+      if (!batch.assets.length) batch.assets = assets
+      flow.reuseAsset(assets[0]!)
+    })
+    void this.#loadAddress().catch(() => {})
   }
 
-  /** A submission is under way or unresolved, so its sources have to stay. */
+  /** The form's work is being uploaded or sent. */
+  get working() {
+    const { batch, flow, personSwap } = this.app.models
+    return this.app.state.submitting || flow.busy || batch.busy || personSwap.busy
+  }
+
+  /** A submission is under way or unresolved, so its sources and options have to stay. */
   get locked() {
     const { batch, flow, personSwap } = this.app.models
-    const working = flow.busy || batch.busy || personSwap.busy
-    return Boolean(working || batch.pending || personSwap.pending || flow.recovery?.submitStarted)
+    return Boolean(this.working || batch.pending || personSwap.pending || flow.recovery?.submitStarted)
   }
 
   clearSource = () => {
-    const { models, quotes, state } = this.app
-    if (this.locked) return
-    models.flow.startDraft()
+    if (!this.locked) this.forgetVideos()
+  }
+
+  /** Starts over without videos. */
+  forgetVideos() {
+    this.app.models.flow.startDraft()
     this.#takeBatch([])
-    models.taskForm.regions = []
-    state.sourcePreviewOpen = false
-    state.portraitAgreed = false
-    quotes.reset()
+    this.#beginVideo()
+    this.app.quotes.reset()
+  }
+
+  /** Leaves the videos out that have their task already. */
+  leaveOut(paid: number[]) {
+    const { batch, flow } = this.app.models
+    const left = batch.assets.filter(({ id }) => !paid.includes(id))
+    if (left.length && left.length < batch.assets.length) this.useVideos(left)
+    if (!left.length && paid.includes(flow.recovery?.assetId ?? 0)) this.forgetVideos()
   }
 
   previewSource = async () => {
     const { models, runner, state } = this.app
-    const { flow, library } = models
     if (state.sourcePreviewOpen) {
       state.sourcePreviewOpen = false
       return
     }
     await runner.run(async () => {
-      const { video, recovery } = flow
-      if (!video) return
-      if (!video.path && recovery) {
-        const urls = await library.mediaUrls([recovery.fileId])
-        video.path = urls[String(recovery.fileId)] ?? ''
-      }
-      if (!video.path) throw new Error('RESULT_NOT_READY')
+      if (!models.flow.video) return
+      await this.#loadAddress()
+      if (!models.flow.video?.path) throw new Error('RESULT_NOT_READY')
       state.sourcePreviewOpen = true
     })
   }
@@ -222,10 +202,11 @@ export class Sources {
 
   chooseTaskVoice = (voice: VoiceRecord) =>
     this.app.runner.run(async () => {
-      const { models, quotes, state } = this.app
+      const { audition, models, quotes, state } = this.app
       const path = `/timbre/selection/detail?timbreId=${encodeURIComponent(voice.id)}`
       models.taskForm.voice = await models.library.api<VoiceRecord>(path)
       state.voicePickerOpen = false
+      audition.stop()
       await quotes.estimate()
     })
 
@@ -258,6 +239,8 @@ export class Sources {
     const { personSwap } = models
     if (personSwap.busy || personSwap.pending) return
     personSwap.clear()
+    // Each mode asks for a consent of its own.
+    if (mode !== state.faceMode) state.portraitAgreed = false
     state.faceMode = mode
     personSwap.mode = mode === 'head' ? 'head' : 'person'
     if (mode !== 'face') await personSwap.load()
@@ -288,14 +271,25 @@ export class Sources {
       await this.useLipAudio(await collections.assetDetail(assetId))
     })
 
-  #languageLabel(code: string, fallback: string) {
-    if (code === 'auto') return this.app.message('modal.common.autoDetect')
-    return languageDisplayName(code, this.app.state.locale) || fallback
-  }
-
   #takeBatch(assets: AssetRecord[]) {
     this.app.models.batch.assets = assets
     this.app.models.batch.quotes = {}
+  }
+
+  /** What was drawn on, shown of or agreed to for another video does not hold for this one. */
+  #beginVideo() {
+    this.app.models.taskForm.regions = []
+    this.app.state.sourcePreviewOpen = false
+    this.app.state.portraitAgreed = false
+  }
+
+  /** A video of the library is played and pictured from a temporary address. */
+  async #loadAddress() {
+    const { flow, library } = this.app.models
+    const { recovery, video } = flow
+    if (!video || video.path || !recovery) return
+    const urls = await library.mediaUrls([recovery.fileId])
+    video.path = urls[String(recovery.fileId)] ?? ''
   }
 
   async #takePortrait(fileId: number, assetId: number, path: string) {
@@ -305,6 +299,15 @@ export class Sources {
     state.portraitPath = path
     state.portraitAgreed = false
     await this.app.quotes.estimate()
+  }
+
+  /** New videos need a signed-in user whose earlier submission has its outcome. */
+  #takesVideos() {
+    const { models, resume, state, t } = this.app
+    if (!this.#signedIn()) return false
+    const free = !resume.unfinished && !models.batch.busy
+    if (!free) state.notice = t('pendingHint')
+    return free
   }
 
   #signedIn() {

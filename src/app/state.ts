@@ -41,6 +41,8 @@ function sessionState() {
   return {
     legalKind: '' as '' | 'terms' | 'privacy',
     submitConfirm: false,
+    /** A confirmed task is on its way, from the last checks to the task's id. */
+    submitting: false,
     /** Cover addresses by file id. */
     covers: {} as Record<string, string>,
     /** The name shown above the works list when it is narrowed to one asset. */

@@ -15,3 +15,10 @@ export async function signedInApp() {
   await app.navigation.login()
   return { app, service, phone, state: app.state }
 }
+
+/** The app after its page was loaded again on the same phone. */
+export async function reloadedApp(phone: ReturnType<typeof testPlatform>) {
+  const app = new AppController(phone)
+  await app.navigation.show()
+  return app
+}

@@ -22,15 +22,11 @@ export class Tools {
   constructor(private readonly app: AppController) {}
 
   openTool = async (tool: ToolEntry) => {
-    const { models, navigation, quotes, resume, runner, sources, state, t } = this.app
-    const { batch, collections, flow } = models
+    const { models, navigation, quotes, resume, sources, state } = this.app
+    const { batch, flow } = models
     state.toolsOpen = false
     if (batch.busy) return
-    if (batch.pending) {
-      navigation.go('create')
-      state.notice = t('pendingHint')
-      return
-    }
+    if (batch.pending) return resume.showPending()
     const page = TOOL_PAGE[tool.key]
     if (page) {
       state.selectedTool = tool
@@ -41,17 +37,10 @@ export class Tools {
     if (flow.submissionUnknown) return resume.resume()
     if (flow.recovery?.submitStarted) flow.startDraft()
     state.selectedTool = tool
-    if (flow.owner) await collections.loadScope()
     quotes.reset()
     navigation.go('create')
-    if (!flow.owner) {
-      state.showLogin = true
-      return
-    }
-    await sources.loadLanguages()
-    await runner.run(() => batch.loadLimits())
-    await sources.restoreVideo()
-    await quotes.estimate()
+    if (flow.owner) await sources.load()
+    else state.showLogin = true
   }
 
   /** Opens a tool with assets of the library as its sources. */

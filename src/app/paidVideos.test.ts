@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import type { AssetRecord } from '@/session/records'
+import type { AppController } from './AppController'
+import { TOOL_CATALOG } from './catalog'
+import { PHONE_NUMBER, reloadedApp, signedInApp } from './testApp'
+
+type SignedIn = Awaited<ReturnType<typeof signedInApp>>
+type Effect = 'lose-reply' | 'never-arrives' | 'refuse'
+
+const VIDEO = { duration: 12, width: 640, height: 360 }
+
+async function importVideos({ app, phone }: SignedIn, count: number) {
+  const { collections, mediaImport } = app.models
+  phone.pick(...Array.from({ length: count }, (_, index) => ({ name: `${index}.mp4`, ...VIDEO })))
+  await mediaImport.choose('video')
+  await mediaImport.upload()
+  const assets: AssetRecord[] = []
+  for (const { assetId } of mediaImport.files) assets.push(await collections.assetDetail(assetId))
+  return assets
+}
+
+const toolOf = (key: string) => TOOL_CATALOG.find((tool) => tool.key === key)!
+
+/** Each way to pay for videos, up to its price. */
+const WAYS = {
+  async single(user: SignedIn) {
+    await user.app.tools.useAssets(await importVideos(user, 1), toolOf('erase'))
+  },
+  async batch(user: SignedIn) {
+    await user.app.tools.useAssets(await importVideos(user, 3), toolOf('translate'))
+  },
+  async swap(user: SignedIn) {
+    const { app, phone } = user
+    await app.tools.openTool(toolOf('face'))
+    await app.sources.setFaceMode('head')
+    await app.sources.selectVideoAssets(await importVideos(user, 2))
+    phone.pick({ name: 'face.png' })
+    await app.sources.pickImage()
+    app.state.portraitAgreed = true
+  },
+}
+
+/** Lets one trouble meet the n-th request from now on. */
+function troubleAt({ phone, service }: SignedIn, n: number, effect: Effect) {
+  const { request } = phone
+  let sent = 0
+  phone.request = (path, method, ...rest) => {
+    if (++sent === n) service.fault({ method, path: path.split('?')[0]!, effect })
+    return request(path, method, ...rest)
+  }
+}
+
+/** Takes the next steps that the app offers, until nothing is open. */
+async function goOn(app: AppController) {
+  const { models, resume } = app
+  if (resume.unfinished) await resume.open()
+  if (models.batch.pending) await resume.resumeBatch()
+  if (models.personSwap.pending) await resume.resumePerson()
+  if (models.flow.unclaimed) await resume.giveUp()
+}
+
+const sweep = (['single', 'batch', 'swap'] as const).flatMap((way) =>
+  (['lose-reply', 'never-arrives', 'refuse'] as const).map((effect) => [way, effect] as const),
+)
+
+test.each(sweep)(
+  '%s: whatever request meets "%s", every video is charged once or none is',
+  async (way, effect) => {
+    // Back on the home screen every task has its id.
+    for (let n = 1, page = ''; page !== 'home'; n++) {
+      const user = await signedInApp()
+      await WAYS[way](user)
+      const videos = user.app.models.batch.assets.length
+      troubleAt(user, n, effect)
+      await user.app.quotes.confirmSubmit()
+      page = user.state.page
+
+      const app = await reloadedApp(user.phone)
+      await goOn(app)
+      expect(app.resume.unfinished).toBe(false)
+      const { ledger, tasks } = user.service.state(PHONE_NUMBER)
+      expect([0, videos]).toContain(tasks.length)
+      expect(new Set(tasks.map(({ assetId }) => assetId)).size).toBe(tasks.length)
+      expect(ledger.filter(({ type }) => type === 'charge')).toHaveLength(tasks.length)
+      await app.tools.openTool(toolOf('erase'))
+      expect(app.sources.locked).toBe(false)
+    }
+  },
+)
+
+test('a second confirmation during the checks of the first pays nothing more', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  await WAYS.batch(user)
+  service.fault({ method: 'GET', path: '/user/right/video/param/limit', effect: 'delay', ms: 50 })
+  const first = app.quotes.confirmSubmit()
+  expect([app.quotes.canSubmit, app.sources.locked]).toEqual([false, true])
+  await Promise.all([first, app.quotes.confirmSubmit()])
+  expect(service.state(PHONE_NUMBER).tasks).toHaveLength(3)
+})
+
+test('a batch given up half way leaves the videos to choose that have no task', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  await WAYS.batch(user)
+  // The limits and the first video pass.
+  troubleAt(user, 3, 'refuse')
+  await app.quotes.confirmSubmit()
+  await app.resume.giveUpBatch()
+  expect(app.models.batch.assets.map(({ name }) => name)).toEqual(['1.mp4', '2.mp4'])
+  await app.quotes.confirmSubmit()
+  const { tasks } = service.state(PHONE_NUMBER)
+  expect(tasks.map(({ assetName }) => assetName).toSorted()).toEqual(['0.mp4', '1.mp4', '2.mp4'])
+})
