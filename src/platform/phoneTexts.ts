@@ -13,12 +13,12 @@ const PHONE_TEXTS = {
       'Microphone access was denied. Try again, or allow microphone access in system settings, then start recording again.',
   },
   fileMissing: {
-    'zh-CN': '这个文件已不在本机，请重新选择。',
-    'en-US': 'This file is no longer on the device. Choose it again.',
+    'zh-CN': '这个文件已不在手机里，请重新选择。',
+    'en-US': 'This file is no longer on the phone. Choose it again.',
   },
   unreadable: {
     'zh-CN': '无法读取这个文件，请换一个，或先转成 MP4 再试。',
-    'en-US': "This file can't be read here. Choose another one, or convert it to MP4 first.",
+    'en-US': 'This file can’t be read here. Choose another one, or convert it to MP4 first.',
   },
   firstKept: {
     'zh-CN': '最多可选 {count} 个，已保留前 {count} 个。',

@@ -23,6 +23,6 @@ test('a picked file reaches the service and becomes an asset', async () => {
   await phone.upload(slot.result, video.path, () => {}).done
 
   await expect(phone.upload(slot.result, 'phone-file:gone.mp4', () => {}).done).rejects.toThrow(
-    '这个文件已不在本机',
+    '这个文件已不在手机里',
   )
 })
