@@ -20,11 +20,13 @@ export type LibrarySheet =
   | 'role'
   | 'delete-role'
 
+type LibraryTab = 'assets' | 'roles'
+
 /** What the assets page shows at the moment; every visit starts afresh. */
 export class AssetsView extends Model {
   /** The open sheet, one at a time. */
   librarySheet: LibrarySheet = ''
-  libraryTab: 'assets' | 'roles' = 'assets'
+  libraryTab: LibraryTab = 'assets'
   selectMode = false
   currentAsset: AssetRecord | undefined = undefined
   /** The group or role being edited or deleted; none while creating one. */
@@ -90,6 +92,11 @@ export class AssetsView extends Model {
     return this.collections.group(id)
   }
 
+  showTab(tab: LibraryTab) {
+    this.libraryTab = tab
+    this.#mendScope()
+  }
+
   toggleSelectMode() {
     this.selectMode = !this.selectMode
     this.collections.selectedAssets = []
@@ -117,8 +124,7 @@ export class AssetsView extends Model {
     this.#latestSheet.drop()
     this.pageError = ''
     this.librarySheet = sheet
-    // A sheet may need the groups that could not be loaded before.
-    if (sheet && this.collections.error) void this.collections.loadScope()
+    if (sheet) this.#mendScope()
   }
 
   openFor(sheet: LibrarySheet, asset: AssetRecord) {
@@ -178,5 +184,10 @@ export class AssetsView extends Model {
     if (!done || !stillOpen()) return false
     this.close()
     return true
+  }
+
+  /** Groups and roles that could not be loaded before may be needed now. */
+  #mendScope() {
+    if (this.collections.error) void this.collections.loadScope()
   }
 }
