@@ -2,7 +2,7 @@ import { Hono } from 'hono'
 import type { VoiceRecord } from '../../src/session/records.ts'
 import type { Input } from '../Input.ts'
 import { speak } from '../media/speech.ts'
-import { bodyOf, ok, originOf, queryOf, type ServiceContext, type ServiceEnv } from '../replies.ts'
+import { bodyOf, ok, originOf, queryOf, type ServiceContext, type ServiceEnv, userOf } from '../replies.ts'
 import { Refusal } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
 import { findVoice, SYSTEM_VOICES, voicePitch } from '../voices.ts'
@@ -28,6 +28,12 @@ export function voiceRoutes(sandbox: Sandbox) {
     const voices = SYSTEM_VOICES.filter(voiceFilter(body))
     const items = voices.slice(offset, offset + limit).map((voice) => describe(context, voice))
     return ok(context, { items, total: voices.length, personalIds: [] })
+  })
+
+  // Nobody has made a voice of their own here.
+  routes.post('/user/timbre/info/page', (context) => {
+    userOf(context)
+    return ok(context, [])
   })
 
   const detail = (context: ServiceContext) => {
