@@ -36,7 +36,7 @@ const REFUSALS = {
   taskRunning: [14002, '任务正在处理，暂时不能删除', 'The task is still running and can’t be deleted yet.'],
   taskNotFailed: [14003, '只有失败的任务可以重试', 'Only a failed task can be run again.'],
   rolesNotOpen: [14006, '任务状态已变化，请刷新后再试', 'This task has moved on. Refresh and try again.'],
-  sameLanguage: [14004, '原语种和目标语种不能相同', 'The two languages must differ.'],
+  sameLanguage: [14004, '原始语言和目标语言不能相同', 'The two languages must differ.'],
   videoTooLong: [14005, '视频时长不符合要求', 'The video’s length is outside the allowed range.'],
   defaultGroup: [15001, '默认分组不能删除', 'The default group can’t be deleted.'],
 } satisfies Record<string, [code: number, zh: string, en: string]>
