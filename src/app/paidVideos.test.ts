@@ -99,6 +99,22 @@ test('a second confirmation during the checks of the first pays nothing more', a
   expect(service.state(PHONE_NUMBER).tasks).toHaveLength(3)
 })
 
+test('a task that one tab has lost sight of is not started again in another', async () => {
+  const user = await signedInApp()
+  await WAYS.single(user)
+  const other = await reloadedApp(user.phone)
+  await other.tools.openTool(toolOf('erase'))
+  expect(other.quotes.canSubmit).toBe(true)
+
+  user.service.fault({ method: 'POST', path: '/task/submissions', effect: 'lose-reply' })
+  await user.app.quotes.confirmSubmit()
+  await other.quotes.confirmSubmit()
+  expect(other.resume.unfinished).toBe(true)
+  await other.resume.open()
+  expect([other.state.page, other.resume.unfinished]).toEqual(['home', false])
+  expect(user.service.state(PHONE_NUMBER).tasks).toHaveLength(1)
+})
+
 test('a batch given up half way leaves the videos to choose that have no task', async () => {
   const user = await signedInApp()
   const { app, service } = user

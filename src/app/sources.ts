@@ -154,8 +154,8 @@ export class Sources {
     return Boolean(this.working || batch.pending || personSwap.pending || flow.recovery?.submitStarted)
   }
 
-  clearSource = () => {
-    if (!this.locked) this.forgetVideos()
+  clearSource = async () => {
+    if (!this.locked) await this.app.runner.run(() => this.forgetVideos())
   }
 
   /** Starts over without videos. */

@@ -22,7 +22,7 @@ export class Tools {
   constructor(private readonly app: AppController) {}
 
   openTool = async (tool: ToolEntry) => {
-    const { models, navigation, quotes, resume, sources, state } = this.app
+    const { models, navigation, quotes, resume, runner, sources, state } = this.app
     const { batch, flow } = models
     state.toolsOpen = false
     if (batch.busy) return
@@ -35,7 +35,7 @@ export class Tools {
     }
     if (flow.busy) return
     if (flow.submissionUnknown) return resume.resume()
-    if (flow.recovery?.submitStarted) flow.startDraft()
+    if (flow.recovery?.submitStarted) await runner.run(() => flow.startDraft())
     state.selectedTool = tool
     quotes.reset()
     navigation.go('create')

@@ -69,6 +69,7 @@ export abstract class TaskWorkbench extends SignedSession {
     const { video, recovery } = this
     if (this.busy || !video || !recovery) throw new Error('NO_VIDEO')
     if (recovery.submitStarted) throw new Error('ALREADY_SUBMITTED')
+    this.#refuseUnknown()
     await this.exclusively(async () => {
       const replaced = this.recordReplaced()
       const check = () => {
@@ -109,7 +110,7 @@ export abstract class TaskWorkbench extends SignedSession {
   /** Forgets the current work, here and on the device. */
   startDraft() {
     if (this.busy) throw new Error('BUSY')
-    if (this.submissionUnknown) throw new Error('SUBMIT_UNKNOWN')
+    this.#refuseUnknown()
     if (this.owner) this.platform.remove(this.owner)
     this.video = undefined
     this.takeRecovery(undefined)
@@ -174,6 +175,7 @@ export abstract class TaskWorkbench extends SignedSession {
     const { recovery } = this
     if (this.busy || !recovery || recovery.assetId <= 0) throw new Error('NO_ASSET')
     if (recovery.submitStarted) throw new Error('ALREADY_SUBMITTED')
+    this.#refuseUnknown()
     await this.exclusively(async () => {
       const replaced = this.recordReplaced()
       const { portraitAgreed, confirmedCost, ...fields } = input
@@ -261,6 +263,14 @@ export abstract class TaskWorkbench extends SignedSession {
 
   #refuseNewWork() {
     if (this.busy || !this.owner) throw new Error('BUSY')
+    this.#refuseUnknown()
+  }
+
+  /** An open submission comes first, also one that another tab has left. */
+  #refuseUnknown() {
+    const stored = this.owner ? this.platform.load(this.owner) : undefined
+    const open = stored?.submitStarted && !stored.taskId
+    if (open && stored.requestId !== this.recovery?.requestId) this.takeRecovery(stored)
     if (this.submissionUnknown) throw new Error('SUBMIT_UNKNOWN')
   }
 
