@@ -66,12 +66,14 @@ export class Sources {
 
   /** What the form needs of the service, and the video of an interrupted task. */
   load = async () => {
-    const { languages, models, quotes, runner } = this.app
+    const { languages, models, quotes, runner, state } = this.app
+    const { batch, collections, personSwap } = models
     await Promise.all([
-      models.collections.loadScope(),
+      collections.loadScope(),
       runner.background(languages.load),
-      runner.background(() => models.batch.loadLimits()),
+      runner.background(() => batch.loadLimits()),
       this.restoreVideo(),
+      state.faceMode !== 'face' && !personSwap.models.length && personSwap.load(),
     ])
     await quotes.estimate()
   }

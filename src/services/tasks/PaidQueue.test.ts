@@ -136,6 +136,21 @@ test('a session that ends stops the submission, which waits for the user’s nex
   expect(user.account().tasks).toHaveLength(CLIPS.length)
 })
 
+test('a swap is found in the mode it was made in, and without one the chosen mode stays', async () => {
+  const user = testUser()
+  const store = KINDS.swap.open(user) as PersonSwapStore
+  store.mode = 'head'
+  store.restoreAny()
+  expect(store.mode).toBe('head')
+  const confirm = await KINDS.swap.submit(user, store)
+  user.service.fault({ method: 'POST', path: '*/submissions', effect: 'never-arrives' })
+  await expect(confirm()).rejects.toThrow()
+
+  const reloaded = KINDS.swap.open(user) as PersonSwapStore
+  reloaded.restoreAny()
+  expect([reloaded.mode, reloaded.pendingVideos.length]).toEqual(['head', CLIPS.length])
+})
+
 test('what one tab has given up, another tab does not send', async () => {
   const user = testUser()
   const [first, second] = [KINDS.batch.open(user), KINDS.batch.open(user)]

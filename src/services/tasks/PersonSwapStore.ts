@@ -63,11 +63,13 @@ export class PersonSwapStore extends PaidQueue<SwapItem> {
 
   /** Takes up an unfinished submission in whatever mode it was made. */
   restoreAny() {
+    const chosen = this.mode
     for (const mode of ['head', 'person'] as const) {
-      if (this.pending) return
       this.mode = mode
       this.restore()
+      if (this.pending) return
     }
+    this.mode = chosen
   }
 
   override clear() {
