@@ -1,6 +1,7 @@
 import { lookupText } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
 import { isUserCancelled } from '@/services/canvas/isUserCancelled'
+import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
 import { errorText } from './errorText'
 import type { PageName } from './state'
@@ -41,7 +42,8 @@ export class Runner {
       await action()
       if (successKey) toast(lookupText(successKey, state.locale))
     } catch (error) {
-      if (state.page !== page || isUserCancelled(error)) return
+      const ownWish = isUserCancelled(error) || messageOf(error) === 'UPLOAD_CANCELLED'
+      if (state.page !== page || ownWish) return
       state.notice = this.errorText(error)
       toast(state.notice)
     }
