@@ -24,9 +24,10 @@ export function kindOfFormat(format: string): MediaKind {
   return kinds.find((kind) => KIND_FORMATS[kind]!.includes(format)) ?? 'file'
 }
 
-/** The format of a picked file: its extension, else what its type says, else its whole name. */
+/** The format of a picked file: a known one by its extension or its type, else what its name says. */
 export function fileFormat({ name, type }: Pick<File, 'name' | 'type'>) {
-  const dot = name.lastIndexOf('.')
-  if (dot >= 0) return name.slice(dot + 1).toLowerCase()
-  return TYPE_FORMATS[type] ?? (type.replace(/^(video|audio|image)\//, '') || name.toLowerCase())
+  const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''
+  const told = TYPE_FORMATS[type] ?? type.replace(/^(video|audio|image)\//, '')
+  const known = [extension, told].find((format) => kindOfFormat(format) !== 'file')
+  return known ?? (extension || told || name.toLowerCase())
 }
