@@ -1,5 +1,5 @@
 import { toast } from '@/platform/dialogs'
-import type { MediaKind } from '@/platform/types'
+import type { PickKind } from '@/platform/types'
 import type { AppController } from './AppController'
 
 const MAX_IMPORT = 99
@@ -12,7 +12,7 @@ export class Glue {
   say = (key: string) => toast(this.app.t(key))
 
   /** Opens the library's import sheet and picks files for it. */
-  importMedia = async (kind: MediaKind, album = false) => {
+  importMedia = async (kind: PickKind, album = false) => {
     const { models, runner, state } = this.app
     if (!models.flow.owner) {
       state.showLogin = true

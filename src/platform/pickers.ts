@@ -1,46 +1,43 @@
 import { awaitTap, toast } from './dialogs'
 import { audioDuration, imageSize, inspectPickedVideo } from './inspectMedia'
-import { keepMedia } from './mediaFiles'
+import { holdMedia, keepMedia } from './mediaFiles'
 import { fileFormat, kindOfFormat } from './mediaFormats'
 import { phoneText } from './phoneTexts'
 import { PHONE_CANCELLED, platformError } from './request'
-import type { MediaKind, PickedFile, PickedMedia } from './types'
+import type { MediaKind, PickedFile, PickedMedia, PickKind } from './types'
 
 const ALBUM_LIMIT = 9
 
-/** Lets the user pick files. Of a pick of any kind each file tells its kind by its format. */
-export async function chooseFiles(kind: MediaKind, count: number): Promise<PickedFile[]> {
-  const picked = await openFileChooser(kind, count)
-  return await inOrder(picked, (file) => {
-    const format = fileFormat(file)
-    return pickedFile(file, { name: file.name, format, kind: kind === 'file' ? kindOfFormat(format) : kind })
-  })
+export const chooseFiles = (kind: PickKind, count: number) => chooseToKeep(kind, count, (_, { name }) => name)
+
+export const chooseAlbum = (kind: PickKind, count: number) =>
+  chooseToKeep(kind, Math.min(count, ALBUM_LIMIT), (format, _, index) => `album-${index + 1}.${format}`)
+
+export const chooseVideo = () => chooseForNow('video', 'video')
+
+export const chooseImage = () => chooseForNow('image', 'portrait')
+
+type NameOf = (format: string, file: File, index: number) => string
+
+/** Files whose upload may go on after a reload. */
+async function chooseToKeep(kind: PickKind, count: number, nameOf: NameOf) {
+  const files = await openFileChooser(kind, count)
+  const picked: PickedFile[] = []
+  for (const [index, file] of files.entries()) {
+    picked.push(await pickedFile(file, kind, (format) => nameOf(format, file, index), keepMedia))
+  }
+  return picked
 }
 
-export async function chooseAlbum(kind: MediaKind, count: number): Promise<PickedFile[]> {
-  const picked = await openFileChooser(kind, Math.min(count, ALBUM_LIMIT))
-  return await inOrder(picked, (file, index) => {
-    const format = fileFormat(file)
-    return pickedFile(file, { name: `album-${index + 1}.${format}`, format, kind })
-  })
-}
-
-export async function chooseVideo(): Promise<PickedMedia> {
-  const [file] = await openFileChooser('video', 1)
-  const format = fileFormat(file!)
-  const { kind: _, ...video } = await pickedFile(file!, { name: `video.${format}`, format, kind: 'video' })
-  return video
-}
-
-export async function chooseImage(): Promise<PickedMedia> {
-  const [file] = await openFileChooser('image', 1)
-  const format = fileFormat(file!)
-  const { kind: _, ...image } = await pickedFile(file!, { name: `portrait.${format}`, format, kind: 'image' })
-  return image
+/** One file that is uploaded at once or picked again: a copy of it would only fill the device. */
+async function chooseForNow(kind: PickKind, name: string): Promise<PickedMedia> {
+  const [file] = await openFileChooser(kind, 1)
+  const { kind: _, ...media } = await pickedFile(file!, kind, (format) => `${name}.${format}`, holdMedia)
+  return media
 }
 
 /** At least one file; a chooser that the user leaves fails with "USER_CANCELLED". */
-async function openFileChooser(kind: MediaKind, count: number) {
+async function openFileChooser(kind: PickKind, count: number) {
   // A browser opens its chooser only shortly after a tap, and raises nothing when it doesn't.
   if (navigator.userActivation && !navigator.userActivation.isActive) {
     const tapped = await awaitTap({ title: phoneText('tapTitle'), button: phoneText('tapButton') })
@@ -52,10 +49,10 @@ async function openFileChooser(kind: MediaKind, count: number) {
   return files.slice(0, count)
 }
 
-function filesOf(kind: MediaKind, count: number) {
+function filesOf(kind: PickKind, count: number) {
   const input = document.createElement('input')
   input.type = 'file'
-  input.accept = kind === 'file' ? '' : `${kind}/*`
+  input.accept = kind === 'all' ? '' : `${kind}/*`
   input.multiple = count > 1
   input.hidden = true
   // Some browsers forget a chooser whose input isn't on the page.
@@ -71,22 +68,19 @@ function filesOf(kind: MediaKind, count: number) {
   })
 }
 
-async function inOrder<T>(files: File[], read: (file: File, index: number) => Promise<T>) {
-  const results: T[] = []
-  for (const [index, file] of files.entries()) results.push(await read(file, index))
-  return results
-}
-
-type PickedName = Pick<PickedFile, 'name' | 'format' | 'kind'>
-
-async function pickedFile(file: File, named: PickedName): Promise<PickedFile> {
-  if (!file.size || !named.format) throw new Error('INVALID_MEDIA')
-  const facts = await mediaFacts(file, named.kind)
-  const path = await keepMedia(file, named.format)
-  const cover = 'cover' in facts ? facts.cover : undefined
-  const previewPath = named.kind === 'image' ? path : cover && (await keepMedia(cover, 'jpg'))
-  const { duration, width, height } = facts
-  return { path, ...named, size: file.size, duration, width, height, previewPath }
+async function pickedFile(
+  file: File,
+  asked: PickKind,
+  nameFor: (format: string) => string,
+  store: typeof holdMedia | typeof keepMedia,
+): Promise<PickedFile> {
+  const format = fileFormat(file)
+  if (!file.size || !format) throw new Error('INVALID_MEDIA')
+  const kind = asked === 'all' ? kindOfFormat(format) : asked
+  const { cover, ...facts } = await mediaFacts(file, kind)
+  const path = await store(file, format)
+  const previewPath = kind === 'image' ? path : cover && (await store(cover, 'jpg'))
+  return { path, name: nameFor(format), format, size: file.size, ...facts, kind, previewPath }
 }
 
 interface MediaFacts {

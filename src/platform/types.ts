@@ -24,6 +24,8 @@ export interface PickedMedia {
 }
 
 export type MediaKind = 'video' | 'audio' | 'image' | 'file'
+/** What a picker is asked for. */
+export type PickKind = Exclude<MediaKind, 'file'> | 'all'
 export type PickedFile = PickedMedia & { kind: MediaKind }
 
 /** Every reply of the service: code 0 is success, 201 means the credential is no longer valid. */
@@ -147,8 +149,8 @@ export interface PlatformAdapter {
   storeDraft?: (owner: number, key: string, value: unknown) => void
   removeDraft?: (owner: number, key: string) => void
   recordAudio?: (onStart: () => void) => RecordingHandle
-  chooseFiles?: (kind: MediaKind, count: number) => Promise<PickedFile[]>
-  chooseAlbum?: (kind: MediaKind, count: number) => Promise<PickedFile[]>
+  chooseFiles?: (kind: PickKind, count: number) => Promise<PickedFile[]>
+  chooseAlbum?: (kind: PickKind, count: number) => Promise<PickedFile[]>
   request: <T = unknown>(
     path: string,
     method: HttpMethod,

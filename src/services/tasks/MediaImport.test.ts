@@ -15,7 +15,7 @@ test('a cancelled import goes on after a reload, in the slot that it had', async
   const { phone, service } = user
   const media = importOf(user)
   phone.pick({ name: 'a.mp4' }, { name: 'b.mp4' }, { name: 'c.wav' }, { name: 'd.png' })
-  await media.choose('file')
+  await media.choose('all')
 
   const { upload } = phone
   let transfers = 0

@@ -1,5 +1,5 @@
 import { releaseMedia } from '@/platform/mediaFiles'
-import type { MediaKind, PickedFile, PlatformAdapter, TransferHandle, UploadTicket } from '@/platform/types'
+import type { PickedFile, PickKind, PlatformAdapter, TransferHandle, UploadTicket } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
@@ -105,7 +105,7 @@ export class MediaImport extends Model {
   }
 
   /** Adds files that the user picks; one that fails the check refuses them all. */
-  async choose(kind: MediaKind, max = MAX_STORED, album = false, check?: FileCheck) {
+  async choose(kind: PickKind, max = MAX_STORED, album = false, check?: FileCheck) {
     const picked = await this.#pick(kind, max, album, check)
     if (!picked.length) return
     this.files.push(...picked)
@@ -118,7 +118,7 @@ export class MediaImport extends Model {
   }
 
   /** Imports one file beside the queue, into no group, and gives the id of its asset. */
-  async uploadOne(kind: MediaKind, check?: FileCheck) {
+  async uploadOne(kind: PickKind, check?: FileCheck) {
     const [file] = await this.#pick(kind, 1, false, check)
     if (!file) throw new Error('SESSION_CHANGED')
     if (this.busy) throw new Error('BUSY')
@@ -129,7 +129,7 @@ export class MediaImport extends Model {
     throw new Error(this.cancelled ? 'UPLOAD_CANCELLED' : file.error || 'UPLOAD_FAILED')
   }
 
-  async #pick(kind: MediaKind, max: number, album: boolean, check?: FileCheck): Promise<ImportFile[]> {
+  async #pick(kind: PickKind, max: number, album: boolean, check?: FileCheck): Promise<ImportFile[]> {
     if (this.busy) throw new Error('BUSY')
     const pick = album ? this.platform.chooseAlbum : this.platform.chooseFiles
     if (!pick) throw new Error('FILE_PICKER_UNAVAILABLE')
