@@ -2,6 +2,7 @@ import { lookupText, storedLocale } from '@/i18n/texts'
 import { chooseAction, toast } from './dialogs'
 import { download } from './downloads'
 import { isLocalMedia, readMedia } from './mediaFiles'
+import { fileFormat, kindOfFormat } from './mediaFormats'
 
 const AUDIO_EXTENSION_PATTERN = /\.(mp3|wav|m4a|aac|flac|ogg|opus)$/i
 const NAME_LIMIT = 120
@@ -109,10 +110,10 @@ function downloadFile(file: Blob, name: string) {
 
 const isAbort = (error: unknown) => error instanceof DOMException && error.name === 'AbortError'
 
-/** A name with the format's extension, unless it already ends in one. */
+/** A name that a phone knows how to open: it ends in a media format. */
 function fileNameFor(name: string, format: string) {
   const safe = safeFileName(name) || 'wembix'
-  return /\.\w{2,5}$/.test(safe) ? safe : `${safe}.${format}`
+  return kindOfFormat(fileFormat({ name: safe, type: '' })) === 'file' ? `${safe}.${format}` : safe
 }
 
 // oxlint-disable-next-line no-control-regex -- file systems refuse control characters too
