@@ -99,7 +99,9 @@ export class Sources {
       if (flow.video) this.check(flow.video, this.videoConstraint)
       await flow.upload()
       quotes.reset()
-      if (flow.recovery?.assetId) this.#takeBatch([await collections.assetDetail(flow.recovery.assetId)])
+      // The video is known well enough without the library's description of it.
+      const asset = await collections.assetDetail(flow.recovery?.assetId ?? 0).catch(() => undefined)
+      this.#takeBatch(asset ? [asset] : [])
       await quotes.estimate()
     }, 'imported')
 
