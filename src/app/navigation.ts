@@ -1,6 +1,7 @@
 import { closeTopDialog } from '@/platform/dialogs'
 import { ServiceError } from '@/platform/ServiceError'
 import { closeTopSheet } from '@/components/sheetStack'
+import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
 import { resetSessionState, type PageName, type TabName } from './state'
 
@@ -97,7 +98,9 @@ export class Navigation {
     } catch (error) {
       // An expired session has already said so and opened sign-in.
       const expired = error instanceof ServiceError && error.code === 201
-      if (this.shown && !expired) {
+      // A browser without protected storage has no session to restore.
+      const nothingKept = messageOf(error) === 'SECURE_STORAGE_ERROR'
+      if (this.shown && !expired && !nothingKept) {
         state.notice = t(models.flow.owner ? 'sessionCheckFailed' : 'sessionRestoreFailed')
       }
     }
