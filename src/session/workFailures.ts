@@ -57,7 +57,9 @@ export function failureInfoOf({ failureInfo, retryInfo }: FailureFields) {
 export function workFailureCode(work: FailureFields) {
   const code = failureInfoOf(work)?.code
   if (code) return code
-  const text = work.retryInfo ?? work.failReason ?? work.asyncMsg ?? work.errorMessage
+  // The service may send its missing value as the text "null".
+  const retryInfo = work.retryInfo === 'null' ? undefined : work.retryInfo
+  const text = retryInfo ?? work.failReason ?? work.asyncMsg ?? work.errorMessage
   if (!text) return 'unknown'
   const parsed = parseFailureInfo(text)?.code
   const lower = text.toLowerCase()
