@@ -41,7 +41,7 @@ export function serviceRequest(send: Send): PlatformAdapter['request'] {
     }
     const reply = checkReplyStatus(status, parsedBody(text))
     // A network's sign-in page answers 200 too; nothing is known then about what the service did.
-    if (typeof reply !== 'object' || !reply) throw platformError(0, 'request:fail no service reply')
+    if (typeof Object(reply).code !== 'number') throw platformError(0, 'request:fail no service reply')
     return reply as ResponseEnvelope<T>
   }
 }
