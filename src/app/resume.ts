@@ -61,7 +61,7 @@ export class Resume {
   giveUp = () =>
     this.app.runner.run(async () => {
       const { models, quotes, sources } = this.app
-      await models.flow.giveUpSubmission()
+      models.flow.giveUpSubmission()
       await sources.restoreVideo()
       await quotes.estimate()
     })

@@ -20,6 +20,10 @@ const PHONE_TEXTS = {
     'zh-CN': '无法读取这个文件，请换一个，或先转成 MP4 再试。',
     'en-US': 'This file can’t be read here. Choose another one, or convert it to MP4 first.',
   },
+  storageFull: {
+    'zh-CN': '手机没有空间保存任务进度，请清理后重试。',
+    'en-US': 'Your phone has no room to keep track of this task. Free some space, then try again.',
+  },
   firstKept: {
     'zh-CN': '最多可选 {count} 个，已保留前 {count} 个。',
     'en-US': 'You can choose up to {count}. The first {count} were kept.',

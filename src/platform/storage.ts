@@ -1,3 +1,4 @@
+import { phoneText } from './phoneTexts'
 import { SERVICE_BASE_URL } from './settings'
 import type { PlatformAdapter, SecureSlot, SubmissionRecovery } from './types'
 import { isUuid4 } from './uuid4'
@@ -19,17 +20,18 @@ export interface SecureStore {
 const NO_VALUE = 'v1:none'
 const VALUE = 'v1:value:'
 const DONE = 'v1:ok'
+const SECURE_FAILURE = 'SECURE_STORAGE_ERROR'
 
 export function readSecureValue(reply: unknown) {
   if (reply === NO_VALUE) return undefined
   if (typeof reply === 'string' && reply.startsWith(VALUE) && reply.length > VALUE.length) {
     return reply.slice(VALUE.length)
   }
-  throw new Error('SECURE_STORAGE_ERROR')
+  throw new Error(SECURE_FAILURE)
 }
 
 export function checkSecureWrite(reply: unknown) {
-  if (reply !== DONE) throw new Error('SECURE_STORAGE_ERROR')
+  if (reply !== DONE) throw new Error(SECURE_FAILURE)
 }
 
 export const recoveryStorageKey = (owner: number) => `wembix-app-recovery:${owner}`
@@ -54,11 +56,11 @@ type StorageMembers = Required<
 /** Everything the app keeps on the phone. */
 export function deviceStorage(items: KeyValueStore, secure: SecureStore): StorageMembers {
   /** What could not be written must never look written: a paid request may depend on it. */
-  function write(key: string, value: string) {
+  function write(key: string, value: string, failure?: string) {
     try {
       items.setItem(key, value)
     } catch (error) {
-      throw new Error('SECURE_STORAGE_ERROR', { cause: error })
+      throw new Error(failure ?? phoneText('storageFull'), { cause: error })
     }
   }
 
@@ -76,13 +78,13 @@ export function deviceStorage(items: KeyValueStore, secure: SecureStore): Storag
       async read() {
         if (items.getItem(marker) !== 'true') {
           checkSecureWrite(await secure.removeSession(key))
-          write(marker, 'true')
+          write(marker, 'true', SECURE_FAILURE)
         }
         return readSecureValue(await secure.readSession(key))
       },
       async write(text) {
         checkSecureWrite(await secure.writeSession(key, text))
-        if (markOnWrite) write(marker, 'true')
+        if (markOnWrite) write(marker, 'true', SECURE_FAILURE)
       },
       async remove() {
         checkSecureWrite(await secure.removeSession(key))

@@ -28,6 +28,7 @@ export class SessionFlow extends TaskWorkbench {
   async submitSpeech(input: SpeechInput, confirmedCredits: number) {
     if (this.busy || !this.owner) throw new Error('BUSY')
     if (this.recovery?.submitStarted) throw new Error('ALREADY_SUBMITTED')
+    this.refuseUnknown()
     if (!isUsableSpeech(input)) throw new Error('INVALID_SPEECH')
     await this.exclusively(async () => {
       const ended = this.sessionEnded()
@@ -166,16 +167,14 @@ export class SessionFlow extends TaskWorkbench {
       },
       lookUp: () => this.api(`/task/submissions/${submission.requestId}`),
       send: () => this.api('/task/text-dubbing/submissions', 'POST', submission),
-    }).catch(async (error: unknown) => {
-      if (!replaced() && !recovery.submitStarted) await this.clearPendingSpeech(recovery.owner)
-      throw error
     })
     if (replaced()) throw new Error('SESSION_CHANGED')
     recovery.taskId = taskId
     await this.clearPendingSpeech(recovery.owner)
     if (replaced()) throw new Error('SESSION_CHANGED')
-    this.remember()
-    await this.refresh()
+    this.note()
+    // The speech exists and is paid, so a failure to fetch it is no failure of the submission.
+    await this.refresh().catch(() => {})
   }
 }
 

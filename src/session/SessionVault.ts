@@ -27,9 +27,14 @@ export class SessionVault {
     return this.#enqueue(() => this.slot.write(text))
   }
 
-  clear() {
+  /** Empties the slot. With a token, a newer credential stays: another tab may have signed in anew. */
+  clear(token = '') {
     this.#revision++
-    return this.#enqueue(() => this.slot.remove())
+    return this.#enqueue(async () => {
+      const stored = token && (await this.slot.read().catch(() => undefined))
+      const newer = stored && parseCredential(stored)
+      if (!newer || newer.token === token) await this.slot.remove()
+    })
   }
 
   #enqueue<T>(operation: () => Promise<T>) {

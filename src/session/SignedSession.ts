@@ -46,6 +46,7 @@ export abstract class SignedSession extends Model {
   /** Raised by every end of a session. */
   sessionRevision = 0
   storageError = ''
+  /** The last speech that no task is known for: its text also comes back from here after a refusal. */
   pendingSpeech: PendingSpeechSubmission | undefined = undefined
   pendingSpeechOwner = 0
   /** The service answered that it knows no task of the started record, so the user may give it up. */
@@ -72,7 +73,25 @@ export abstract class SignedSession extends Model {
 
   /** Stores the recovery record on the device. */
   remember() {
-    if (this.recovery) this.platform.store({ ...this.recovery })
+    if (!this.recovery) return
+    if (this.openElsewhere()) throw new Error('SUBMIT_UNKNOWN')
+    this.platform.store({ ...this.recovery })
+  }
+
+  /** Stores a step that costs nothing when it is forgotten, so it goes on where it can't be stored. */
+  protected note() {
+    try {
+      this.remember()
+    } catch {
+      // A submission says so before anything is sent.
+    }
+  }
+
+  /** The unresolved submission that another tab of the same user keeps in the one place there is. */
+  protected openElsewhere() {
+    const stored = this.platform.load(this.owner)
+    const open = stored?.submitStarted && !stored.taskId && stored.requestId !== this.recovery?.requestId
+    return open ? stored : undefined
   }
 
   async persistSession() {
@@ -122,7 +141,7 @@ export abstract class SignedSession extends Model {
         if (!ended()) this.#forgetCredential()
         if (error instanceof ServiceError && error.code === 201) {
           this.restored = true
-          await vault.clear()
+          await vault.clear().catch(() => undefined)
         }
         throw error
       }
@@ -193,7 +212,7 @@ export abstract class SignedSession extends Model {
   clearSession() {
     this.sessionRevision++
     this.restored = true
-    const removed = this.vault?.clear() ?? Promise.resolve()
+    const removed = this.vault?.clear(this.token) ?? Promise.resolve()
     this.transfer?.cancel()
     this.transfer = undefined
     this.#operation++

@@ -35,7 +35,7 @@ export type SubmissionInput = TaskFields & {
  * record at once, so that no crash and no lost reply starts or charges a task twice.
  */
 export abstract class TaskWorkbench extends SignedSession {
-  /** The pending speech submission of a record whose task became known, or that was given up, is forgotten. */
+  /** The pending speech submission of a record whose task became known is forgotten. */
   abstract clearPendingSpeech(owner: number): Promise<void>
 
   async choose(onPicked?: (video: PickedMedia) => void) {
@@ -69,7 +69,7 @@ export abstract class TaskWorkbench extends SignedSession {
     const { video, recovery } = this
     if (this.busy || !video || !recovery) throw new Error('NO_VIDEO')
     if (recovery.submitStarted) throw new Error('ALREADY_SUBMITTED')
-    this.#refuseUnknown()
+    this.refuseUnknown()
     await this.exclusively(async () => {
       const replaced = this.recordReplaced()
       const check = () => {
@@ -91,7 +91,7 @@ export abstract class TaskWorkbench extends SignedSession {
         const asset = await this.api<{ id: number }>(`/file/app-upload/${ticket.fileId}/asset`, 'POST', body)
         if (replaced()) throw new Error('SESSION_CHANGED')
         recovery.assetId = asset.id
-        this.remember()
+        this.note()
       } finally {
         if (!replaced()) {
           this.uploading = false
@@ -110,7 +110,7 @@ export abstract class TaskWorkbench extends SignedSession {
   /** Forgets the current work, here and on the device. */
   startDraft() {
     if (this.busy) throw new Error('BUSY')
-    this.#refuseUnknown()
+    this.refuseUnknown()
     if (this.owner) this.platform.remove(this.owner)
     this.video = undefined
     this.takeRecovery(undefined)
@@ -129,14 +129,14 @@ export abstract class TaskWorkbench extends SignedSession {
    * Gives up a submission that the service does not know. The request id stays with the record, so that sending again can
    * never charge twice.
    */
-  async giveUpSubmission() {
+  giveUpSubmission() {
     const { recovery } = this
     if (this.busy) throw new Error('BUSY')
     if (!recovery || !this.submissionUnknown || !this.unclaimed) throw new Error('SUBMIT_UNKNOWN')
-    this.#markStarted(recovery, false)
+    recovery.submitStarted = false
+    this.note()
     this.unclaimed = false
     this.recoveryError = ''
-    await this.clearPendingSpeech(recovery.owner)
   }
 
   /** Uploads the portrait of a face swap. */
@@ -175,7 +175,7 @@ export abstract class TaskWorkbench extends SignedSession {
     const { recovery } = this
     if (this.busy || !recovery || recovery.assetId <= 0) throw new Error('NO_ASSET')
     if (recovery.submitStarted) throw new Error('ALREADY_SUBMITTED')
-    this.#refuseUnknown()
+    this.refuseUnknown()
     await this.exclusively(async () => {
       const replaced = this.recordReplaced()
       const { portraitAgreed, confirmedCost, ...fields } = input
@@ -188,7 +188,10 @@ export abstract class TaskWorkbench extends SignedSession {
       recovery.taskType = taskType
       const { requestId } = recovery
       const taskId = await sendPaid({
-        mark: (started) => this.#markStarted(recovery, started),
+        mark: (started) => {
+          recovery.submitStarted = started
+          this.remember()
+        },
         lookUp: () => this.api(`/task/submissions/${requestId}`),
         send: () =>
           this.api('/task/submissions', 'POST', {
@@ -199,7 +202,7 @@ export abstract class TaskWorkbench extends SignedSession {
       })
       if (replaced()) throw new Error('SESSION_CHANGED')
       recovery.taskId = taskId
-      this.remember()
+      this.note()
       // The task exists and is paid, so a failure to fetch it is no failure of the submission.
       await this.refresh().catch(() => {})
     })
@@ -219,7 +222,7 @@ export abstract class TaskWorkbench extends SignedSession {
       this.unclaimed = false
       if (recovery.requestId) await this.clearPendingSpeech(recovery.owner)
       if (replaced()) return
-      this.remember()
+      this.note()
     }
     if (!recovery.taskId) return
     const task = await this.api<TaskStatus>(`/task/${recovery.taskId}`)
@@ -255,22 +258,18 @@ export abstract class TaskWorkbench extends SignedSession {
     })
   }
 
-  /** Marks the record as sent or not, in memory and on the device. */
-  #markStarted(recovery: SubmissionRecovery, started: boolean) {
-    recovery.submitStarted = started
-    this.remember()
-  }
-
   #refuseNewWork() {
     if (this.busy || !this.owner) throw new Error('BUSY')
-    this.#refuseUnknown()
+    this.refuseUnknown()
   }
 
-  /** An open submission comes first, also one that another tab has left. */
-  #refuseUnknown() {
-    const stored = this.owner ? this.platform.load(this.owner) : undefined
-    const open = stored?.submitStarted && !stored.taskId
-    if (open && stored.requestId !== this.recovery?.requestId) this.takeRecovery(stored)
+  /** An open submission comes first. One that another tab has left is taken up here, in place of this tab's video. */
+  protected refuseUnknown() {
+    const open = this.openElsewhere()
+    if (open) {
+      this.video = undefined
+      this.takeRecovery(open)
+    }
     if (this.submissionUnknown) throw new Error('SUBMIT_UNKNOWN')
   }
 
@@ -279,7 +278,7 @@ export abstract class TaskWorkbench extends SignedSession {
     this.takeRecovery({ owner: this.owner, ...ids, taskId: 0, submitStarted: false })
     this.task = undefined
     this.resultUrl = ''
-    this.remember()
+    this.note()
   }
 
   async #ticket({ name, format, size }: PickedMedia, recovery: SubmissionRecovery) {
@@ -288,7 +287,7 @@ export abstract class TaskWorkbench extends SignedSession {
     const ticket = await this.api<UploadTicket>('/file/app-upload', 'POST', { name, format, size })
     if (replaced()) throw new Error('SESSION_CHANGED')
     recovery.fileId = ticket.fileId
-    this.remember()
+    this.note()
     return ticket
   }
 

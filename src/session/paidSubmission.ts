@@ -41,7 +41,7 @@ export async function sendPaid({ mark, lookUp, send }: PaidSubmission) {
     }
     const taskId = taskIdOf(found)
     if (taskId) return taskId
-    if (isNoTask(found)) mark(false)
+    if (isNoTask(found)) markQuietly(mark, false)
     throw error
   }
 }
@@ -60,6 +60,6 @@ function markQuietly(mark: PaidSubmission['mark'], started: boolean) {
   try {
     mark(started)
   } catch {
-    // The store is full; what counts is that nothing was sent.
+    // The store is full; what counts is that nothing is charged.
   }
 }
