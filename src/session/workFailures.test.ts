@@ -11,6 +11,7 @@ test.each([
   ['video dubbing', { taskType: 55, failureInfo: info('SYSTEM_BUSY', true) }, false],
   ['a missing sound track', { errorMessage: 'ASR found nothing' }, false],
   ['an overloaded model', { retryInfo: 'The model is busy' }, true],
+  ['a reason beside missing retry details', { retryInfo: 'null', errorMessage: '积分不足' }, false],
   ['an audit by a model', { errorMessage: 'Audit model refused' }, false],
 ])('a failed work with %s may run again: %#', (_, work, retryable) => {
   expect(isRetryable(work)).toBe(retryable)

@@ -1,0 +1,24 @@
+import { createServer } from 'vite'
+import { expect, test } from './app'
+
+test('the microphone is recorded as a WAV that can be graded', async ({ page }, { workerIndex }) => {
+  // A development server serves single modules, so the test gets the very recorder that the page has.
+  const port = 4300 + workerIndex
+  const server = await createServer({ logLevel: 'error', server: { port, strictPort: true, hmr: false } })
+  await server.listen()
+  await page.goto(`http://localhost:${port}`)
+  const [media, grade] = await page.evaluate(async (address) => {
+    const module = (await import(address)) as typeof import('../src/platform/devicePlatform')
+    const { recordAudio, inspectAudio } = module.devicePlatform
+    const recording = recordAudio!(() => setTimeout(() => recording.stop(), 1500))
+    const recorded = await recording.done
+    return [recorded, await inspectAudio!(recorded)] as const
+  }, '/src/platform/devicePlatform.ts')
+  await server.close()
+
+  expect(media.duration).toBeGreaterThan(1)
+  const bytesASecond = 16_000 * 2
+  expect(media.size).toBe(44 + media.duration * bytesASecond)
+  expect(grade).toMatchObject({ durationSec: media.duration, level: 'block' })
+  expect(grade!.rmsDbfs).toBeGreaterThan(-42)
+})
