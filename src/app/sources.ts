@@ -140,7 +140,7 @@ export class Sources {
     await this.app.runner.background(async () => {
       const ids = new Set([recovery.assetId, ...personSwap.pendingVideos])
       const assets = await Promise.all([...ids].map((id) => collections.assetDetail(id)))
-      if (!batch.assets.length) batch.assets = assets
+      if (!batch.assets.some(({ id }) => id === recovery.assetId)) batch.assets = assets
       flow.reuseAsset(assets[0]!)
     })
     void this.#loadAddress().catch(() => {})
