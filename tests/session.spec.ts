@@ -5,8 +5,9 @@ test('a signed-in person stays signed in, and no storage shows the token', async
   const credential = page.waitForRequest((request) => Boolean(request.headers()['wembix-token']))
   await app.signIn()
   const token = (await credential).headers()['wembix-token']!
-  const stored = await page.evaluate(() => JSON.stringify([localStorage, sessionStorage]))
-  expect(stored).not.toContain(token)
+  const stored = await page.context().storageState({ indexedDB: true })
+  const session = await page.evaluate(() => JSON.stringify(sessionStorage))
+  expect(JSON.stringify([stored, session])).not.toContain(token)
   await page.reload()
   await expect(page.locator('.account-strip')).toBeVisible()
 })

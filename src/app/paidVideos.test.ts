@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
+import { troubleAt } from '@/platform/testPlatform'
 import type { AssetRecord } from '@/session/records'
 import type { AppController } from './AppController'
 import { TOOL_CATALOG } from './catalog'
 import { PHONE_NUMBER, reloadedApp, signedInApp } from './testApp'
 
 type SignedIn = Awaited<ReturnType<typeof signedInApp>>
-type Effect = 'lose-reply' | 'never-arrives' | 'refuse'
 
 const VIDEO = { duration: 12, width: 640, height: 360 }
 
@@ -38,16 +38,6 @@ const WAYS = {
     await app.sources.pickImage()
     app.state.portraitAgreed = true
   },
-}
-
-/** Lets one trouble meet the n-th request from now on. */
-function troubleAt({ phone, service }: SignedIn, n: number, effect: Effect) {
-  const { request } = phone
-  let sent = 0
-  phone.request = (path, method, ...rest) => {
-    if (++sent === n) service.fault({ method, path: path.split('?')[0]!, effect })
-    return request(path, method, ...rest)
-  }
 }
 
 /** Takes the next steps that the app offers, until nothing is open. */

@@ -80,6 +80,23 @@ export function testPlatform(service: LocalService, overrides: Partial<PlatformA
   }
 }
 
+interface Phone {
+  phone: PlatformAdapter
+  service: { fault: (fault: { method: string; path: string; effect: Trouble }) => void }
+}
+
+type Trouble = 'lose-reply' | 'never-arrives' | 'refuse'
+
+/** Lets one trouble meet the phone's n-th request from now on. */
+export function troubleAt({ phone, service }: Phone, n: number, effect: Trouble) {
+  const { request } = phone
+  let sent = 0
+  phone.request = (path, method, ...rest) => {
+    if (++sent === n) service.fault({ method, path: path.split('?')[0]!, effect })
+    return request(path, method, ...rest)
+  }
+}
+
 function pickedFile({ bytes, ...media }: TestMedia): PickedFile {
   const name = media.name ?? 'clip.mp4'
   const format = media.format ?? fileFormat({ name, type: '' })

@@ -1,23 +1,11 @@
 import { expect, test } from 'vitest'
+import { troubleAt } from '@/platform/testPlatform'
 import type { PendingSpeechSubmission } from './pendingSpeech'
 import type { SessionFlow } from './SessionFlow'
 import { signedInPhone } from './testRuns'
 
-type Phone = Awaited<ReturnType<typeof signedInPhone>>
-type Effect = 'lose-reply' | 'never-arrives' | 'refuse'
-
 const SPEECH = { text: '城市从不入睡，它只是换了一种声音。', timbre: '101', language: 'zh', rate: 50 }
 const CREDITS = 20
-
-/** Lets one trouble meet the n-th request from now on. */
-function troubleAt({ phone, service }: Phone, n: number, effect: Effect) {
-  const { request } = phone
-  let sent = 0
-  phone.request = (path, method, ...rest) => {
-    if (++sent === n) service.fault({ method, path, effect })
-    return request(path, method, ...rest)
-  }
-}
 
 /** What the speech screen offers: look the speech up, send it again for its new price, or write it anew. */
 async function goOn(flow: SessionFlow, speech = SPEECH) {

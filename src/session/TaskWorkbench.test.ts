@@ -111,8 +111,7 @@ test('a submission that one tab left open is resolved before another tab pays', 
   await expect(first.submit(ERASE)).rejects.toThrow('request:fail')
 
   await expect(second.submit(ERASE)).rejects.toThrow('SUBMIT_UNKNOWN')
-  second.startDraft()
-  expect(second.submissionUnknown).toBe(true)
+  expect([second.submissionUnknown, second.video]).toEqual([true, undefined])
   await second.refresh()
   expect(second.task?.id).toBe(user.account().tasks[0]!.id)
   await uploadClip(user, second)

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
+import { troubleAt } from '@/platform/testPlatform'
 import type { ResponseEnvelope } from '@/platform/types'
 import { BatchTaskStore } from './BatchTaskStore'
 import { PersonSwapStore } from './PersonSwapStore'
 import { testUser } from './testUser'
 
 type User = ReturnType<typeof testUser>
-type Effect = 'lose-reply' | 'never-arrives' | 'refuse'
 
 const CLIPS = [{ duration: 8 }, { duration: 40 }]
 const ERASE = { taskType: 12, subtitleRemoval: 1 }
@@ -37,16 +37,6 @@ const KINDS = {
       return () => swap.submit(videos, portrait!.id, 'Replace the person', total)
     },
   },
-}
-
-/** Lets one trouble meet the n-th request from now on. */
-function troubleAt(user: User, n: number, effect: Effect) {
-  const { request } = user.phone
-  let sent = 0
-  user.phone.request = (path, method, ...rest) => {
-    if (++sent === n) user.service.fault({ method, path, effect })
-    return request(path, method, ...rest)
-  }
 }
 
 /** Acts on the reply to the first task that is sent. */
