@@ -2,7 +2,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Model } from '@/session/Model'
 import type { AssetRecord } from '@/session/records'
 
-/** The pictures of listed image assets: asked for once a page, and kept while the list is open. */
+/** What listed images and videos show of themselves: asked for once a page, and kept while the list is open. */
 export class AssetPreviews extends Model {
   /** Addresses by asset id. */
   addresses: Record<string, string> = {}
@@ -12,10 +12,10 @@ export class AssetPreviews extends Model {
   }
 
   async load(records: AssetRecord[]) {
-    const images = records.filter(({ id, kind }) => kind === 'image' && !this.addresses[id])
-    if (!images.length) return
-    const urls = await this.library.mediaUrls(images.map((image) => image.originalFileS3Id))
-    const found = images.map(({ id, originalFileS3Id }) => [id, urls[String(originalFileS3Id)] ?? ''])
+    const seen = records.filter(({ id, kind }) => kind !== 'audio' && !this.addresses[id])
+    if (!seen.length) return
+    const urls = await this.library.mediaUrls(seen.map((asset) => asset.originalFileS3Id))
+    const found = seen.map(({ id, originalFileS3Id }) => [id, urls[String(originalFileS3Id)] ?? ''])
     this.addresses = { ...this.addresses, ...Object.fromEntries(found) }
   }
 
