@@ -1,7 +1,9 @@
 import { createApp } from 'vue'
 import { appLocale, loadTexts, storedLocale } from '@/i18n/texts'
+import { paintPage, storedTheme } from '@/app/theme'
 import '@/style/index.css'
 
+paintPage(storedTheme())
 appLocale.value = storedLocale()
 
 // The page's code and the texts of its language are fetched side by side.

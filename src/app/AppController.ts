@@ -12,7 +12,8 @@ import { Quotes } from './quotes'
 import { Resume } from './resume'
 import { Runner } from './runner'
 import { Sources } from './sources'
-import { createState, STORED_THEME_KEY, TABS, type PageName, type Theme } from './state'
+import { createState, TABS, type PageName } from './state'
+import { STORED_THEME_KEY, type Theme } from './theme'
 import { Tools } from './tools'
 import { Works } from './works'
 
@@ -74,7 +75,7 @@ export class AppController {
 
   setTheme = (theme: Theme) => {
     this.state.theme = theme
-    localStorage.setItem(STORED_THEME_KEY, theme)
+    keepSetting(STORED_THEME_KEY, theme)
   }
 
   /** Every text follows at once, as soon as the other language is here. */
@@ -82,7 +83,7 @@ export class AppController {
     this.runner.run(async () => {
       await loadTexts(locale)
       this.state.locale = locale
-      localStorage.setItem(STORED_LOCALE_KEY, locale)
+      keepSetting(STORED_LOCALE_KEY, locale)
     })
 
   openLegal = (kind: string) => {
@@ -97,5 +98,14 @@ export class AppController {
     } catch (error) {
       this.state.notice = messageOf(error)
     }
+  }
+}
+
+/** Without room on the phone a choice lasts for this run. */
+function keepSetting(key: string, value: string) {
+  try {
+    localStorage.setItem(key, value)
+  } catch {
+    // The screens follow the choice all the same.
   }
 }

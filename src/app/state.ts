@@ -2,6 +2,7 @@ import { reactive } from 'vue'
 import { appLocale } from '@/i18n/texts'
 import type { AssetRecord, CostQuote, VoiceRecord, WorkRecord } from '@/session/records'
 import { TOOL_CATALOG } from './catalog'
+import { storedTheme } from './theme'
 
 export type TabName = 'home' | 'agent' | 'assets' | 'voices'
 export type PageName =
@@ -23,7 +24,6 @@ export type PageName =
   | 'account-extras'
   | 'rights'
 
-export type Theme = 'light' | 'dark'
 export type FaceMode = 'face' | 'head' | 'person'
 export type DetailSource = 'result' | 'original'
 
@@ -33,8 +33,6 @@ export const TABS: { key: TabName; icon: string }[] = [
   { key: 'assets', icon: 'my_works' },
   { key: 'voices', icon: 'voice_library' },
 ]
-
-export const STORED_THEME_KEY = 'wb-theme'
 
 /** What belongs to the signed-in user and ends with the session. */
 function sessionState() {
@@ -79,7 +77,7 @@ function sessionState() {
 export function createState() {
   return reactive({
     page: 'home' as PageName,
-    theme: (localStorage.getItem(STORED_THEME_KEY) === 'dark' ? 'dark' : 'light') as Theme,
+    theme: storedTheme(),
     locale: appLocale,
     selectedTool: TOOL_CATALOG[0]!,
     notice: '',

@@ -1,5 +1,6 @@
 import { watchEffect } from 'vue'
 import type { AppController } from '@/app/AppController'
+import { paintPage } from '@/app/theme'
 import { bumpWindowVersion, refreshWindowSize } from '@/style/resolveStyle'
 
 const GUARD = 'wembix-back'
@@ -59,6 +60,6 @@ export function followPhone(app: AppController) {
 /** The language and the colours of what lies around the page. */
 function paintBrowser({ state }: AppController) {
   document.documentElement.lang = state.locale
-  document.documentElement.style.colorScheme = state.theme
+  paintPage(state.theme)
   document.querySelector('meta[name=theme-color]')?.setAttribute('content', NAVIGATION_BAR[state.theme])
 }
