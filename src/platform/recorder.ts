@@ -34,7 +34,7 @@ async function record(end: AbortController, ended: Promise<void>, onStart: () =>
   const blocks: Float32Array[] = []
   let length = 0
   try {
-    await context.audioWorklet.addModule(workletAddress)
+    await context.audioWorklet.addModule(workletAddress).catch(unavailable)
     const reader = new AudioWorkletNode(context, 'sample-reader')
     reader.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) => {
       blocks.push(data)
@@ -70,10 +70,13 @@ async function openMicrophone() {
     return await navigator.mediaDevices.getUserMedia({ audio: { channelCount: 1, echoCancellation: false } })
   } catch (error) {
     const denied = error instanceof DOMException && error.name === 'NotAllowedError'
-    throw denied
-      ? platformError(PHONE_DENIED, '', true)
-      : new Error('RECORDING_UNAVAILABLE', { cause: error })
+    if (denied) throw platformError(PHONE_DENIED, '', true)
+    return unavailable(error)
   }
+}
+
+function unavailable(cause: unknown): never {
+  throw new Error('RECORDING_UNAVAILABLE', { cause })
 }
 
 function joined(blocks: Float32Array[], length: number) {

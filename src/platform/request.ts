@@ -17,33 +17,37 @@ export function serviceLanguage() {
 
 /** The service request over the given way to send it. */
 export function serviceRequest(send: Send): PlatformAdapter['request'] {
-  return async <T>(...[path, method, body, token, form]: Parameters<PlatformAdapter['request']>) => {
-    let status: number
-    let text: string
-    try {
-      const reply = await send(serviceAddress(path), {
-        method,
-        headers: {
-          'Content-Type': form ? 'application/x-www-form-urlencoded' : 'application/json',
-          'Wembix-Token': token,
-          'Endpoint-Type': 'APP',
-          'Accept-Language': serviceLanguage(),
-          'X-Client-Version': CLIENT_VERSION,
-        },
-        body: body ? (form ? formBody(body) : JSON.stringify(body)) : undefined,
-        cache: 'no-store',
-        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-      })
-      status = reply.status
-      text = await reply.text()
-    } catch (error) {
-      throw platformError(0, transportFailure(error))
-    }
-    const reply = checkReplyStatus(status, parsedBody(text))
-    // A network's sign-in page answers 200 too; nothing is known then about what the service did.
-    if (typeof Object(reply).code !== 'number') throw platformError(0, 'request:fail no service reply')
-    return reply as ResponseEnvelope<T>
+  return <T>(...[path, method, body, token, form]: Parameters<PlatformAdapter['request']>) =>
+    serviceReply<T>(send, path, {
+      method,
+      headers: {
+        'Content-Type': form ? 'application/x-www-form-urlencoded' : 'application/json',
+        'Wembix-Token': token,
+        'Endpoint-Type': 'APP',
+        'Accept-Language': serviceLanguage(),
+        'X-Client-Version': CLIENT_VERSION,
+      },
+      body: body ? (form ? formBody(body) : JSON.stringify(body)) : undefined,
+      cache: 'no-store',
+      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+    })
+}
+
+/** Sends to a path of the service and reads its reply. */
+export async function serviceReply<T>(send: Send, path: string, init: RequestInit) {
+  let status: number
+  let text: string
+  try {
+    const reply = await send(serviceAddress(path), init)
+    status = reply.status
+    text = await reply.text()
+  } catch (error) {
+    throw platformError(0, transportFailure(error))
   }
+  const reply = checkReplyStatus(status, parsedBody(text))
+  // A network's sign-in page answers 200 too; nothing is known then about what the service did.
+  if (typeof Object(reply).code !== 'number') throw platformError(0, 'request:fail no service reply')
+  return reply as ResponseEnvelope<T>
 }
 
 export const request = serviceRequest((address, init) => fetch(address, init))

@@ -1,8 +1,7 @@
 import { exchange } from './exchange'
 import { fileName, readMedia } from './mediaFiles'
-import { checkReplyStatus, type Send, transportFailure } from './request'
-import { serviceAddress } from './settings'
-import type { PlatformAdapter, ResponseEnvelope } from './types'
+import { type Send, serviceReply } from './request'
+import type { PlatformAdapter } from './types'
 
 /** 409 means that an earlier attempt already delivered the file. */
 const ACCEPTED = [200, 201, 204, 409]
@@ -34,11 +33,8 @@ export const upload: PlatformAdapter['upload'] = (ticket, path, onProgress) => {
 export function supportImageUpload(send: Send): Required<PlatformAdapter>['supportImage'] {
   return async (sessionId, filePath, guestId, token) => {
     const body = await uploadForm({ guestId }, filePath)
-    const address = serviceAddress(`/customer-service/session/${encodeURIComponent(sessionId)}/images`)
     const headers = { 'Wembix-Token': token, 'Endpoint-Type': 'APP' }
-    const reply = await send(address, { method: 'POST', headers, body }).catch((error: unknown) => {
-      throw new Error(transportFailure(error))
-    })
-    return checkReplyStatus(reply.status, await reply.json()) as ResponseEnvelope
+    const path = `/customer-service/session/${encodeURIComponent(sessionId)}/images`
+    return serviceReply(send, path, { method: 'POST', headers, body })
   }
 }
