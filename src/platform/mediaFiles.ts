@@ -67,10 +67,10 @@ export async function releaseMedia(path: string) {
     (address) => URL.revokeObjectURL(address),
     () => {},
   )
-  if (isLocalMedia(path) && hasPrivateFiles()) {
-    const folder = await mediaFolder()
-    await folder.removeEntry(fileName(path)).catch(() => {})
-  }
+  if (!isLocalMedia(path) || !hasPrivateFiles()) return
+  await mediaFolder()
+    .then((kept) => kept.removeEntry(fileName(path)))
+    .catch(() => {})
 }
 
 const hasPrivateFiles = () => 'getDirectory' in (globalThis.navigator?.storage ?? {})
