@@ -1,8 +1,10 @@
 import { createApp } from 'vue'
 import { appLocale, loadTexts, storedLocale } from '@/i18n/texts'
 import { paintPage, storedTheme } from '@/app/theme'
+import { replaceBlockedStorage } from '@/platform/blockedStorage'
 import '@/style/index.css'
 
+replaceBlockedStorage()
 paintPage(storedTheme())
 appLocale.value = storedLocale()
 

@@ -21,8 +21,8 @@ const PHONE_TEXTS = {
     'en-US': 'This file can’t be read here. Choose another one, or convert it to MP4 first.',
   },
   storageFull: {
-    'zh-CN': '手机没有空间保存任务进度，请清理后重试。',
-    'en-US': 'Your phone has no room to keep track of this task. Free some space, then try again.',
+    'zh-CN': '手机无法保存任务进度，请清理空间或允许保存网站数据后重试。',
+    'en-US': 'Your phone can’t keep track of this task. Free some space or allow site data, then try again.',
   },
   firstKept: {
     'zh-CN': '最多可选 {count} 个，已保留前 {count} 个。',

@@ -41,7 +41,7 @@ test('a store that refuses or is full fails, so that nothing paid is sent', asyn
   device.plain.setItem = () => {
     throw new DOMException('full', 'QuotaExceededError')
   }
-  expect(() => device.storeDraft(7, 'basic-batch', {})).toThrow('没有空间')
+  expect(() => device.storeDraft(7, 'basic-batch', {})).toThrow('无法保存任务进度')
 })
 
 test('only a sound recovery record is taken up again', () => {
