@@ -52,6 +52,13 @@ export class AppController {
   message = (key: string, params?: Record<string, unknown>) =>
     localizedMessage(key, this.state.locale, params)
 
+  /** Whether somebody is signed in; to a guest it offers sign-in. */
+  signedIn = () => {
+    const signedIn = this.models.flow.owner > 0
+    if (!signedIn) this.state.showLogin = true
+    return signedIn
+  }
+
   /** The page is one of the tabs, which have no way back. */
   get isRoot() {
     return TABS.some((tab) => tab.key === this.state.page)

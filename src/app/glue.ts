@@ -14,10 +14,7 @@ export class Glue {
   /** Opens the library's import sheet and picks files for it. */
   importMedia = async (kind: PickKind, album = false) => {
     const { models, runner, state } = this.app
-    if (!models.flow.owner) {
-      state.showLogin = true
-      return
-    }
+    if (!this.app.signedIn()) return
     state.importOpen = true
     await runner.run(() => models.mediaImport.choose(kind, MAX_IMPORT, album))
   }

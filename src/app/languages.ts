@@ -30,8 +30,12 @@ export class Languages {
     this.#label(code, this.#lists[list].find((option) => option.value === code)?.name ?? code)
 
   open = async (list: LanguageList) => {
+    if (!this.app.signedIn()) return
     this.app.state.languagePicker = list
-    if (!this.#lists[list].length) await this.app.runner.run(this.load)
+    if (this.#lists[list].length) return
+    await this.app.runner.run(this.load)
+    // The reason stands on the page, below the sheet.
+    if (!this.#lists[list].length) this.app.state.languagePicker = ''
   }
 
   select = (code: string) => {

@@ -214,18 +214,22 @@ export class Sources {
       await quotes.estimate()
     })
 
+  pickVoice = () => {
+    if (this.app.signedIn()) this.app.state.voicePickerOpen = true
+  }
+
   pickImage = () =>
-    this.app.runner.run(async () => {
+    this.#upload(async () => {
       const image = await this.app.models.flow.uploadImage((picked) => this.check(picked, PORTRAIT_LIMIT))
       await this.#takePortrait(image.fileId, 0, image.path)
     })
 
   pickImageLibrary = () => {
-    if (this.#signedIn()) this.app.state.imagePickerOpen = true
+    if (this.app.signedIn()) this.app.state.imagePickerOpen = true
   }
 
   pickAudioLibrary = () => {
-    if (this.#signedIn()) this.app.state.audioPickerOpen = true
+    if (this.app.signedIn()) this.app.state.audioPickerOpen = true
   }
 
   selectPortrait = ([asset]: AssetRecord[]) =>
@@ -269,11 +273,15 @@ export class Sources {
   }
 
   uploadLipAudio = () =>
-    this.app.runner.run(async () => {
+    this.#upload(async () => {
       const { collections, mediaImport } = this.app.models
       const assetId = await mediaImport.uploadOne('audio', (file) => this.check(file, LIP_AUDIO_LIMIT))
       await this.useLipAudio(await collections.assetDetail(assetId))
     })
+
+  async #upload(action: () => Promise<void>) {
+    if (this.app.signedIn()) await this.app.runner.run(action)
+  }
 
   #takeBatch(assets: AssetRecord[]) {
     this.app.models.batch.assets = assets
@@ -308,15 +316,9 @@ export class Sources {
   /** New videos need a signed-in user whose earlier submission has its outcome. */
   #takesVideos() {
     const { models, resume, state, t } = this.app
-    if (!this.#signedIn()) return false
+    if (!this.app.signedIn()) return false
     const free = !resume.unfinished && !models.batch.busy
     if (!free) state.notice = t('pendingHint')
     return free
-  }
-
-  #signedIn() {
-    const signedIn = this.app.models.flow.owner > 0
-    if (!signedIn) this.app.state.showLogin = true
-    return signedIn
   }
 }

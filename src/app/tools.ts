@@ -39,8 +39,7 @@ export class Tools {
     state.selectedTool = tool
     quotes.reset()
     navigation.go('create')
-    if (flow.owner) await sources.load()
-    else state.showLogin = true
+    if (this.app.signedIn()) await sources.load()
   }
 
   /** Opens a tool with assets of the library as its sources. */

@@ -116,13 +116,9 @@ export class Works {
   moreWorks = () => this.#listWorks((works) => works.more())
 
   openWorks = async () => {
-    const { models, navigation, state } = this.app
-    if (!models.flow.owner) {
-      state.showLogin = true
-      return
-    }
+    if (!this.app.signedIn()) return
     this.resetScope()
-    navigation.go('works')
+    this.app.navigation.go('works')
     await this.loadWorks()
   }
 

@@ -7,6 +7,8 @@ import { PHONE_CANCELLED, platformError } from './request'
 import type { MediaKind, PickedFile, PickedMedia, PickKind } from './types'
 
 const ALBUM_LIMIT = 9
+/** A double tap still opens the chooser. */
+const DOUBLE_TAP_MS = 1000
 
 export const chooseFiles = (kind: PickKind, count: number) => chooseToKeep(kind, count, (_, { name }) => name)
 
@@ -57,13 +59,20 @@ function filesOf(kind: PickKind, count: number) {
   input.hidden = true
   // Some browsers forget a chooser whose input isn't on the page.
   document.body.append(input)
+  const opened = performance.now()
+  const closed = new AbortController()
+  const { signal } = closed
   return new Promise<File[]>((resolve) => {
     const answer = () => {
+      closed.abort()
       input.remove()
       resolve([...(input.files ?? [])])
     }
-    input.addEventListener('change', answer)
-    input.addEventListener('cancel', answer)
+    input.addEventListener('change', answer, { signal })
+    input.addEventListener('cancel', answer, { signal })
+    // Older browsers don't tell that a chooser was closed; a touch on the page does.
+    const touched = () => performance.now() - opened > DOUBLE_TAP_MS && answer()
+    addEventListener('pointerdown', touched, { signal, capture: true })
     input.click()
   })
 }
