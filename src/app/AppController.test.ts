@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { TOOL_CATALOG } from './catalog'
+import { TOOL_CATALOG } from '@/session/catalog'
 import { PHONE_NUMBER, signedInApp } from './testApp'
 
 const ERASE = TOOL_CATALOG.find((tool) => tool.key === 'erase')!

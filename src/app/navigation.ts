@@ -1,6 +1,6 @@
 import { closeTopDialog } from '@/platform/dialogs'
 import { ServiceError } from '@/platform/ServiceError'
-import { closeTopSheet } from '@/components/sheetStack'
+import { closeTopSheet } from './sheetStack'
 import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
 import { resetSessionState, type PageName, type TabName } from './state'

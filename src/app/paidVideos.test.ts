@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { troubleAt } from '@/platform/testPlatform'
 import type { AssetRecord } from '@/session/records'
 import type { AppController } from './AppController'
-import { TOOL_CATALOG } from './catalog'
+import { TOOL_CATALOG } from '@/session/catalog'
 import { PHONE_NUMBER, reloadedApp, signedInApp } from './testApp'
 
 type SignedIn = Awaited<ReturnType<typeof signedInApp>>

@@ -2,7 +2,7 @@ import { isUserCancelled, USER_CANCELLED } from '@/services/canvas/isUserCancell
 import { Latest } from '@/session/Latest'
 import type { PagedList } from '@/session/PagedList'
 import type { AssetRecord, WorkRecord } from '@/session/records'
-import { isAudioTaskType } from './catalog'
+import { isAudioTaskType } from '@/session/catalog'
 import type { AppController } from './AppController'
 import type { DetailSource } from './state'
 

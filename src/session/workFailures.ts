@@ -1,4 +1,4 @@
-import { toolKeyForTaskType } from '@/app/catalog'
+import { toolKeyForTaskType } from './catalog'
 import { localizedMessage } from '@/i18n/texts'
 import type { FailureFields, FailureInfo, WorkRecord } from './records'
 

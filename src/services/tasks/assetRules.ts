@@ -1,4 +1,4 @@
-import { TOOL_CATALOG } from '@/app/catalog'
+import { TOOL_CATALOG } from '@/session/catalog'
 import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
 import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
 import type { AssetKind, AssetRecord, MediaConstraint } from '@/session/records'

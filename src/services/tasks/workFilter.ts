@@ -1,4 +1,4 @@
-import { TASK_TYPE_CATALOG, type TaskTypeGroup } from '@/app/catalog'
+import { TASK_TYPE_CATALOG, type TaskTypeGroup } from '@/session/catalog'
 import type { WorkScope } from '@/session/AccountLibrary'
 import type { ScopeKpi } from './CollectionsStore'
 

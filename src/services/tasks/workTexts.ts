@@ -1,4 +1,4 @@
-import { mediaTime } from '@/app/format'
+import { mediaTime } from '@/session/format'
 import { localizedMessage, lookupText } from '@/i18n/texts'
 import type { WorkRecord } from '@/session/records'
 
