@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import type { AssetKind } from '../src/session/records.ts'
 import type { UploadTicket } from '../src/platform/types.ts'
+import type { AssetKind } from '../src/session/records.ts'
 import { ByteStore } from './ByteStore.ts'
 import { serviceTime } from './clock.ts'
 import type { StoredFile, User } from './records.ts'

@@ -3,8 +3,8 @@ import path from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { chromium } from '@playwright/test'
 import { build, preview } from 'vite'
-import { findChromium } from './chromium.mjs'
 import { libraryAccount, longestFrame } from './benchLibrary.mjs'
+import { findChromium } from './chromium.mjs'
 
 const BUDGET_KB = 300
 const FRAME_BUDGET_MS = 50

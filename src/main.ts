@@ -1,6 +1,6 @@
 import { createApp } from 'vue'
-import { appLocale, loadTexts, storedLocale } from '@/i18n/texts'
 import { paintPage, storedTheme } from '@/app/theme'
+import { appLocale, loadTexts, storedLocale } from '@/i18n/texts'
 import { replaceBlockedStorage } from '@/platform/blockedStorage'
 import '@/style/index.css'
 

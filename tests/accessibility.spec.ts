@@ -1,5 +1,5 @@
-import axe from 'axe-core'
 import type { Page } from '@playwright/test'
+import axe from 'axe-core'
 import { expect, test } from './app'
 
 /** What is hard to read, to reach or to understand on the screen as it stands. */

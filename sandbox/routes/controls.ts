@@ -1,6 +1,6 @@
 import { Hono } from 'hono'
-import { Input } from '../Input.ts'
 import type { Fault } from '../Faults.ts'
+import { Input } from '../Input.ts'
 import { Refusal } from '../refusals.ts'
 import type { ServiceEnv } from '../replies.ts'
 

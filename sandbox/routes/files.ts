@@ -2,8 +2,8 @@ import { Hono } from 'hono'
 import type { AssetKind } from '../../src/session/records.ts'
 import { kindOfFormat, MEGABYTE } from '../Files.ts'
 import type { Input } from '../Input.ts'
-import { bodyOf, idOf, ok, originOf, type ServiceContext, type ServiceEnv, userOf } from '../replies.ts'
 import { Refusal } from '../refusals.ts'
+import { bodyOf, idOf, ok, originOf, type ServiceContext, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
 
 const LARGEST_MB: Record<AssetKind, number> = { video: 1024, audio: 1024, image: 100 }

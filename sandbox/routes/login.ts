@@ -1,8 +1,8 @@
 import { Hono } from 'hono'
 import type { Input } from '../Input.ts'
 import type { User } from '../records.ts'
-import { bodyOf, languageOf, ok, type ServiceEnv } from '../replies.ts'
 import { Refusal } from '../refusals.ts'
+import { bodyOf, languageOf, ok, type ServiceEnv } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
 import { SEED_AGE, seedLibrary } from '../seed.ts'
 

@@ -2,8 +2,8 @@ import { Hono } from 'hono'
 import type { Input } from '../Input.ts'
 import { SWAP_MODEL, SWAP_RATE, swapPrice } from '../prices.ts'
 import type { TaskPlan, User } from '../records.ts'
-import { bodyOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import { Refusal } from '../refusals.ts'
+import { bodyOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
 
 const MINUTE = 60_000

@@ -1,6 +1,6 @@
 import type { PlatformAdapter } from '@/platform/types'
-import { CollectionsStore } from '@/services/tasks/CollectionsStore'
 import { BatchTaskStore } from '@/services/tasks/BatchTaskStore'
+import { CollectionsStore } from '@/services/tasks/CollectionsStore'
 import { MediaImport } from '@/services/tasks/MediaImport'
 import { PersonSwapStore } from '@/services/tasks/PersonSwapStore'
 import { TaskForm } from '@/services/tasks/TaskForm'

@@ -1,8 +1,8 @@
 import { closeTopDialog } from '@/platform/dialogs'
 import { ServiceError } from '@/platform/ServiceError'
-import { closeTopSheet } from './sheetStack'
 import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
+import { closeTopSheet } from './sheetStack'
 import { resetSessionState, type PageName, type TabName } from './state'
 
 /** What leaving a page stops. A new feature adds its row here. */

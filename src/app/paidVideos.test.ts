@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { troubleAt } from '@/platform/testPlatform'
+import { TOOL_CATALOG } from '@/session/catalog'
 import type { AssetRecord } from '@/session/records'
 import type { AppController } from './AppController'
-import { TOOL_CATALOG } from '@/session/catalog'
 import { PHONE_NUMBER, reloadedApp, signedInApp } from './testApp'
 
 type SignedIn = Awaited<ReturnType<typeof signedInApp>>

@@ -1,7 +1,7 @@
+import { TOOL_CATALOG, toolKeyForTaskType } from '@/session/catalog'
 import { SPEECH_TASK_TYPES } from '@/session/pendingSpeech'
 import type { WorkRecord } from '@/session/records'
 import type { AppController } from './AppController'
-import { TOOL_CATALOG, toolKeyForTaskType } from '@/session/catalog'
 
 const ERASE = 12
 const FACE_SWAP = 15

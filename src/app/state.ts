@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import { appLocale } from '@/i18n/texts'
-import type { AssetRecord, CostQuote, VoiceRecord, WorkRecord } from '@/session/records'
 import { TOOL_CATALOG } from '@/session/catalog'
+import type { AssetRecord, CostQuote, VoiceRecord, WorkRecord } from '@/session/records'
 import { storedTheme } from './theme'
 
 export type TabName = 'home' | 'agent' | 'assets' | 'voices'

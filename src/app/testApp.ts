@@ -1,5 +1,5 @@
-import { createService } from '../../sandbox/service'
 import { testPlatform } from '@/platform/testPlatform'
+import { createService } from '../../sandbox/service'
 import { AppController } from './AppController'
 
 export const PHONE_NUMBER = '13800138000'

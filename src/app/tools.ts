@@ -1,6 +1,6 @@
+import type { ToolEntry } from '@/session/catalog'
 import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
 import type { AssetRecord } from '@/session/records'
-import type { ToolEntry } from '@/session/catalog'
 import type { AppController } from './AppController'
 import type { PageName } from './state'
 

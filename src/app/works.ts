@@ -1,8 +1,8 @@
 import { isUserCancelled, USER_CANCELLED } from '@/services/canvas/isUserCancelled'
+import { isAudioTaskType } from '@/session/catalog'
 import { Latest } from '@/session/Latest'
 import type { PagedList } from '@/session/PagedList'
 import type { AssetRecord, WorkRecord } from '@/session/records'
-import { isAudioTaskType } from '@/session/catalog'
 import type { AppController } from './AppController'
 import type { DetailSource } from './state'
 

@@ -1,5 +1,5 @@
-import { messageOf } from './messageOf'
 import { Latest } from './Latest'
+import { messageOf } from './messageOf'
 import { Model } from './Model'
 import type { PageResult } from './records'
 

@@ -1,7 +1,7 @@
-import { createService } from '../../sandbox/service'
 import { createModels } from '@/app/models'
 import { testPlatform } from '@/platform/testPlatform'
 import type { PlatformAdapter } from '@/platform/types'
+import { createService } from '../../sandbox/service'
 
 const PHONE_NUMBER = '13800138000'
 

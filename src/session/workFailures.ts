@@ -1,5 +1,5 @@
-import { toolKeyForTaskType } from './catalog'
 import { localizedMessage } from '@/i18n/texts'
+import { toolKeyForTaskType } from './catalog'
 import type { FailureFields, FailureInfo, WorkRecord } from './records'
 
 /** Head swap and video dubbing are never offered for a new run. */

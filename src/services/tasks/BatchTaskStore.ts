@@ -1,7 +1,7 @@
 import { uuid4 } from '@/platform/uuid4'
-import type { FreeQuota } from '@/session/TaskWorkbench'
 import type { AssetRecord, CostQuote, MediaLimits } from '@/session/records'
 import type { TaskFields } from '@/session/taskQuote'
+import type { FreeQuota } from '@/session/TaskWorkbench'
 import { type PaidItem, PaidQueue, type PaidRecord } from './PaidQueue'
 
 /** The service's video limits, by task type as text. */

@@ -1,10 +1,10 @@
+import type { HttpMethod } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { AssetRecord, WorkRecord } from '@/session/records'
 import { isRetryable } from '@/session/workFailures'
-import type { HttpMethod } from '@/platform/types'
 
 /** A group of assets; the service calls it a project. */
 export interface ProjectGroup {

@@ -1,5 +1,5 @@
-import { TOOL_CATALOG } from '@/session/catalog'
 import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
+import { TOOL_CATALOG } from '@/session/catalog'
 import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
 import type { AssetKind, AssetRecord, MediaConstraint } from '@/session/records'
 

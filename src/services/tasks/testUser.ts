@@ -1,7 +1,7 @@
-import { createService } from '../../../sandbox/service'
 import { testPlatform, type TestMedia } from '@/platform/testPlatform'
 import { AccountLibrary } from '@/session/AccountLibrary'
 import type { AssetRecord } from '@/session/records'
+import { createService } from '../../../sandbox/service'
 import { MediaImport } from './MediaImport'
 
 const PHONE_NUMBER = '13800138000'

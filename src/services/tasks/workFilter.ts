@@ -1,5 +1,5 @@
-import { TASK_TYPE_CATALOG, type TaskTypeGroup } from '@/session/catalog'
 import type { WorkScope } from '@/session/AccountLibrary'
+import { TASK_TYPE_CATALOG, type TaskTypeGroup } from '@/session/catalog'
 import type { ScopeKpi } from './CollectionsStore'
 
 const DAY_MS = 86_400_000

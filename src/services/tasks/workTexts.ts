@@ -1,5 +1,5 @@
-import { mediaTime } from '@/session/format'
 import { localizedMessage, lookupText } from '@/i18n/texts'
+import { mediaTime } from '@/session/format'
 import type { WorkRecord } from '@/session/records'
 
 const STATUS_KEYS: Record<string, string> = { '': 'all', 0: 'processing', 1: 'success', 2: 'failed' }
