@@ -4,6 +4,7 @@ import type { PlatformAdapter } from '@/platform/types'
 import { toolNameKey } from '@/session/catalog'
 import { messageOf } from '@/session/messageOf'
 import { Audition } from './audition'
+import { Detail } from './detail'
 import { Glue } from './glue'
 import { Languages } from './languages'
 import { createModels } from './models'
@@ -36,6 +37,7 @@ export class AppController {
   readonly audition = new Audition(this)
   readonly navigation = new Navigation(this)
   readonly works = new Works(this)
+  readonly detail = new Detail(this)
   readonly quotes = new Quotes(this)
   readonly languages = new Languages(this)
   readonly sources = new Sources(this)

@@ -35,11 +35,11 @@ export class Navigation {
   }
 
   back = () => {
-    const { models, runner, state, works } = this.app
+    const { detail, models, runner, state } = this.app
     if (models.flow.busy) return
     state.notice = ''
     this.#enter(this.#stack.pop() ?? 'home', true)
-    if (state.page === 'detail') void works.refreshDetail()
+    if (state.page === 'detail') void detail.refresh()
     runner.schedule()
   }
 
@@ -157,10 +157,10 @@ export class Navigation {
   }
 
   #enter(page: PageName, returned = false) {
-    const { audition, state, works } = this.app
+    const { audition, detail, state, works } = this.app
     LEAVING[state.page]?.(this.app)
     audition.stop()
-    works.leaveDetail()
+    detail.leave()
     state.submitConfirm = false
     this.returned = returned
     state.page = page
@@ -183,11 +183,11 @@ export class Navigation {
   }
 
   #resetAll() {
-    const { audition, models, quotes, runner, state, works } = this.app
+    const { audition, detail, models, quotes, runner, state, works } = this.app
     while (closeTopDialog());
     for (const model of models.features) model.clear()
     works.resetScope()
-    works.leaveDetail()
+    detail.leave()
     models.library.assets.keyword = ''
     quotes.reset()
     resetSessionState(state)

@@ -38,7 +38,7 @@ export class Resume {
   /** Finds the task of the workbench's submission and shows what came of it. */
   resume = () =>
     this.app.runner.run(async () => {
-      const { models, navigation, runner, state, works } = this.app
+      const { detail, models, navigation, runner, state } = this.app
       const { flow } = models
       const unknown = flow.submissionUnknown
       try {
@@ -52,7 +52,7 @@ export class Resume {
       }
       const speech = SPEECH_TASK_TYPES.includes(flow.recovery?.taskType ?? 0)
       if (flow.task && unknown && !speech) return navigation.returnHome()
-      if (flow.task) return works.openWork(this.#work())
+      if (flow.task) return detail.open(this.#work())
       navigation.go('create')
       runner.schedule()
     })

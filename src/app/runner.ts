@@ -18,7 +18,7 @@ const POLLS: Partial<Record<PageName, Poll>> = {
   detail: {
     delay: 5000,
     due: ({ state }) => state.detail?.status === 0,
-    tick: ({ works }) => works.refreshDetail(),
+    tick: ({ detail }) => detail.refresh(),
   },
   home: {
     delay: 10_000,

@@ -1,115 +1,12 @@
 import { isUserCancelled, USER_CANCELLED } from '@/services/canvas/isUserCancelled'
-import { isAudioTaskType } from '@/session/catalog'
-import { Latest } from '@/session/Latest'
+import { isAudioTaskType, isImageTaskType } from '@/session/catalog'
 import type { PagedList } from '@/session/PagedList'
 import type { AssetRecord, WorkRecord } from '@/session/records'
 import type { AppController } from './AppController'
-import type { DetailSource } from './state'
 
-const IMAGE_GENERATION = 21
-
-/** The works and the account, the work that is shown, and what can be done with its result. */
+/** Loads the account, its works and its assets, and saves what the works made. */
 export class Works {
-  readonly #latestDetail = new Latest()
-
   constructor(private readonly app: AppController) {}
-
-  get detailIsImage() {
-    return this.app.state.detail?.taskType === IMAGE_GENERATION
-  }
-
-  get detailIsAudio() {
-    const { detail } = this.app.state
-    return Boolean(detail && isAudioTaskType(detail.taskType))
-  }
-
-  openWork = async (work: WorkRecord) => {
-    const { navigation, state } = this.app
-    state.detail = work
-    state.detailSource = 'result'
-    state.detailError = ''
-    state.detailUrl = ''
-    navigation.go('detail')
-    await this.refreshDetail()
-  }
-
-  openTaskId = (taskId: number) =>
-    this.app.runner.run(async () => this.openWork(await this.app.models.library.work(taskId)))
-
-  refreshDetail = async () => {
-    const { models, runner, state } = this.app
-    const { library, flow } = models
-    const id = state.detail?.id
-    if (!id) return
-    const current = this.#latestDetail.begin()
-    state.detailLoading = true
-    try {
-      const work = await library.work(id)
-      if (!current()) return
-      state.detail = { ...state.detail!, ...work }
-      library.works.update(work)
-      if (flow.recovery?.taskId === id) flow.task = { ...work, ...taskTexts(work) }
-      const shown = state.detailUrl || this.detailIsAudio
-      await Promise.all([this.#loadCovers([work]), shown || this.#showMedia(current)])
-      if (current()) state.detailError = ''
-    } catch (error) {
-      if (current()) state.detailError = runner.errorText(error)
-    } finally {
-      if (current()) state.detailLoading = false
-      runner.schedule()
-    }
-  }
-
-  /** Plays the sound of a speech work; a second tap stops it. */
-  previewDetail = async () => {
-    const { audition, models, state } = this.app
-    const { detail } = state
-    if (!detail) return
-    if (state.playingVoice === `task:${detail.id}`) return audition.stop()
-    await this.#withDetail(async (current) => {
-      const { url } = await models.library.result(detail.id)
-      if (current()) audition.playWork(detail.id, '', url)
-    })
-  }
-
-  setDetailSource = async (source: DetailSource) => {
-    const { state } = this.app
-    if (!state.detail) return
-    state.detailSource = source
-    state.detailUrl = ''
-    await this.#withDetail((current) => this.#showMedia(current))
-  }
-
-  /** Cancels or repeats the speaker-role step of the work shown. */
-  castAction = (kind: 'cancel' | 'rescan') =>
-    this.app.runner.run(async () => {
-      const { models, navigation, state } = this.app
-      if (!state.detail) return
-      await models.library.api(`/task/${state.detail.id}/cast-${kind}`, 'POST')
-      await (kind === 'rescan' ? navigation.returnHome() : this.refreshDetail())
-    })
-
-  saveDetail = async () => {
-    const { glue, models, state } = this.app
-    const { detail } = state
-    if (!detail || state.detailLoading) return
-    await this.#withDetail(async (current) => {
-      const result = await models.library.result(detail.id)
-      if (!current()) return
-      await this.#save(detail, result)
-      glue.say(isAudioTaskType(detail.taskType) ? 'audioShared' : 'saved')
-    })
-  }
-
-  /** Saves a listed work's result; its failure goes back to the works screen in readable words. */
-  downloadWork = async (work: WorkRecord) => {
-    const { models, runner } = this.app
-    try {
-      await this.#save(work, await models.library.result(work.id))
-    } catch (error) {
-      throw isUserCancelled(error) ? error : new Error(runner.errorText(error))
-    }
-  }
 
   loadWorks = () => this.#listWorks((works) => works.search())
 
@@ -151,6 +48,30 @@ export class Works {
     await collections.loadScope()
   }
 
+  /** Saves a listed work's result; its failure goes back to the works screen in readable words. */
+  downloadWork = async (work: WorkRecord) => {
+    const { models, runner } = this.app
+    try {
+      await this.save(work, await models.library.result(work.id))
+    } catch (error) {
+      throw isUserCancelled(error) ? error : new Error(runner.errorText(error))
+    }
+  }
+
+  /** Saves a result where the phone keeps such files. */
+  async save({ taskType }: WorkRecord, { url, name }: { url: string; name: string }) {
+    const { platform, t } = this.app
+    if (isAudioTaskType(taskType)) {
+      if (!platform.exportAudio) throw new Error(t('exportAudioPending'))
+      if (!(await platform.exportAudio(url, name))) throw new Error(USER_CANCELLED)
+    } else if (isImageTaskType(taskType)) {
+      if (!platform.saveImage) throw new Error('EXPORT_UNAVAILABLE')
+      await platform.saveImage(url, name)
+    } else {
+      await platform.saveVideo(url, name)
+    }
+  }
+
   /** Home shows the latest works, whatever the works screen was last narrowed to. */
   showRecent() {
     const { flow } = this.app.models
@@ -173,67 +94,16 @@ export class Works {
     return narrowed
   }
 
-  /** Late answers of the detail screen no longer count. */
-  leaveDetail() {
-    this.#latestDetail.drop()
-    this.app.state.detailUrl = ''
-    this.app.state.detailLoading = false
+  async loadCovers(works: WorkRecord[]) {
+    const { models, state } = this.app
+    const ids = works.flatMap((work) => work.coverS3Id || [])
+    if (ids.length) Object.assign(state.covers, await models.library.mediaUrls(ids))
   }
 
   /** The list tells of its own failure; the covers would only repeat it. */
   async #listWorks(load: (works: PagedList<WorkRecord>) => Promise<void>) {
     const { works } = this.app.models.library
     await load(works)
-    if (!works.error) await this.app.runner.background(() => this.#loadCovers(works.records))
+    if (!works.error) await this.app.runner.background(() => this.loadCovers(works.records))
   }
-
-  async #loadCovers(works: WorkRecord[]) {
-    const { models, state } = this.app
-    const ids = works.flatMap((work) => work.coverS3Id || [])
-    if (ids.length) Object.assign(state.covers, await models.library.mediaUrls(ids))
-  }
-
-  /** Runs an action on the work shown, whose buttons wait meanwhile. */
-  async #withDetail(action: (current: () => boolean) => Promise<void>) {
-    const { runner, state } = this.app
-    const current = this.#latestDetail.follow()
-    state.detailLoading = true
-    await runner.run(() => action(current))
-    if (current()) state.detailLoading = false
-  }
-
-  /** Loads the address of the chosen media, unless another choice came first. */
-  async #showMedia(current: () => boolean) {
-    const { state } = this.app
-    const { detail, detailSource } = state
-    const url = await this.#mediaAddress(detail!, detailSource)
-    if (current() && state.detailSource === detailSource) state.detailUrl = url
-  }
-
-  /** The address of a work's result or of the video it was made from; empty when there is none. */
-  async #mediaAddress({ id, status, originalFileS3Id }: WorkRecord, source: DetailSource) {
-    const { library } = this.app.models
-    if (source === 'result') return status === 1 ? (await library.result(id)).url : ''
-    if (!originalFileS3Id) return ''
-    return (await library.mediaUrls([originalFileS3Id]))[String(originalFileS3Id)] ?? ''
-  }
-
-  /** Saves a result where the phone keeps such files. */
-  async #save({ taskType }: WorkRecord, { url, name }: { url: string; name: string }) {
-    const { platform, t } = this.app
-    if (isAudioTaskType(taskType)) {
-      if (!platform.exportAudio) throw new Error(t('exportAudioPending'))
-      if (!(await platform.exportAudio(url, name))) throw new Error(USER_CANCELLED)
-    } else if (taskType === IMAGE_GENERATION) {
-      if (!platform.saveImage) throw new Error('EXPORT_UNAVAILABLE')
-      await platform.saveImage(url, name)
-    } else {
-      await platform.saveVideo(url, name)
-    }
-  }
-}
-
-/** The workbench keeps plain values where the work has none. */
-function taskTexts({ progress, errorMessage }: WorkRecord) {
-  return { progress: progress ?? undefined, errorMessage: errorMessage ?? undefined }
 }

@@ -89,6 +89,10 @@ export function isAudioTaskType(taskType: number) {
   return [2, 16, 23].includes(taskType)
 }
 
+export function isImageTaskType(taskType: number) {
+  return taskType === 21
+}
+
 export function taskTypeLabel(taskType: number, locale: string) {
   const found = TASK_TYPE_CATALOG.find((item) => item.taskTypes.includes(taskType))
   return found ? localizedMessage(found.labelKey, locale) : lookupText(toolKeyForTaskType(taskType), locale)
