@@ -7,6 +7,7 @@ import { Audition } from './audition'
 import { Detail } from './detail'
 import { Glue } from './glue'
 import { Languages } from './languages'
+import { LipAudio } from './lipAudio'
 import { createModels } from './models'
 import { Navigation } from './navigation'
 import { Quotes } from './quotes'
@@ -14,6 +15,8 @@ import { Resume } from './resume'
 import { Runner } from './runner'
 import { Sources } from './sources'
 import { createState, TABS, type PageName } from './state'
+import { Swap } from './swap'
+import { TaskVoice } from './taskVoice'
 import { STORED_THEME_KEY, type Theme } from './theme'
 import { Tools } from './tools'
 import { Works } from './works'
@@ -41,6 +44,9 @@ export class AppController {
   readonly quotes = new Quotes(this)
   readonly languages = new Languages(this)
   readonly sources = new Sources(this)
+  readonly swap = new Swap(this)
+  readonly lipAudio = new LipAudio(this)
+  readonly taskVoice = new TaskVoice(this)
   readonly tools = new Tools(this)
   readonly resume = new Resume(this)
   readonly glue = new Glue(this)

@@ -68,11 +68,11 @@ export class Navigation {
 
   /** Takes the back key: closes the topmost thing that is open, else goes back. False leaves the app. */
   backPress = (): boolean => {
-    const { models, state } = this.app
+    const { models, state, taskVoice } = this.app
     const { flow, mediaImport } = models
     const steps: [open: unknown, close: () => void][] = [
       [state.regionOpen, () => (state.regionOpen = false)],
-      [state.voicePickerOpen, () => this.#closeVoicePicker()],
+      [state.voicePickerOpen, taskVoice.closePicker],
       [state.importOpen, () => (mediaImport.busy ? mediaImport.cancel() : (state.importOpen = false))],
       [state.legalKind, () => (state.legalKind = '')],
       [flow.busy, () => undefined],
@@ -175,11 +175,6 @@ export class Navigation {
     auth.secret = ''
     auth.clearPasswords()
     this.app.state.showLogin = false
-  }
-
-  #closeVoicePicker() {
-    this.app.state.voicePickerOpen = false
-    this.app.audition.stop()
   }
 
   #resetAll() {

@@ -32,10 +32,10 @@ const WAYS = {
   async swap(user: SignedIn) {
     const { app, phone } = user
     await app.tools.openTool(toolOf('face'))
-    await app.sources.setFaceMode('head')
+    await app.swap.setFaceMode('head')
     await app.sources.selectVideoAssets(await importVideos(user, 2))
     phone.pick({ name: 'face.png' })
-    await app.sources.pickImage()
+    await app.swap.pickImage()
     app.state.portraitAgreed = true
   },
 }

@@ -1,7 +1,6 @@
-import { loadTexts, localizedMessage } from '@/i18n/texts'
 import { Latest } from '@/session/Latest'
 import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
-import type { AssetRecord, CostQuote, VoiceRecord } from '@/session/records'
+import type { CostQuote } from '@/session/records'
 import type { SubmissionInput } from '@/session/TaskWorkbench'
 import type { AppController } from './AppController'
 
@@ -102,26 +101,21 @@ export class Quotes {
   }
 
   async #send(cost: number) {
-    const { models, sources } = this.app
+    const { models, sources, swap } = this.app
     const { batch, flow } = models
     const { owner } = flow
     await batch.loadLimits()
     this.#checkMedia()
-    const several = batch.assets.length > 1
-    if (!this.#isSwap && !several) return flow.submit(this.#submission(cost))
-    if (this.#isSwap) {
-      await this.#submitSwap(cost)
-    } else {
+    if (swap.isGenerated) {
+      await swap.submit(cost)
+    } else if (batch.assets.length > 1) {
       const { confirmedCost, portraitAgreed, ...task } = this.#submission(cost)
       await batch.submit(task, cost)
+    } else {
+      return flow.submit(this.#submission(cost))
     }
     // As after a single task, the next one starts without videos.
     if (flow.owner === owner) sources.forgetVideos()
-  }
-
-  get #isSwap() {
-    const { selectedTool, faceMode } = this.app.state
-    return selectedTool.key === 'face' && faceMode !== 'face'
   }
 
   /** Everything that the price depends on. */
@@ -135,11 +129,6 @@ export class Quotes {
       faceMode: state.faceMode,
       asset: flow.recovery?.assetId ?? null,
       duration: flow.video?.duration ?? null,
-      originalLang: taskForm.originalLang,
-      destLang: taskForm.destLang,
-      remove: taskForm.removeSubtitle,
-      burn: taskForm.burnSubtitle,
-      lip: taskForm.lipSync,
       portrait: state.portraitFileId,
     })
   }
@@ -155,49 +144,15 @@ export class Quotes {
   }
 
   async #price(current: () => boolean): Promise<CostQuote | null> {
-    const { models, state } = this.app
+    const { models, state, swap, taskVoice } = this.app
     const { batch } = models
     if (!batch.videoLimits) await batch.loadLimits()
     if (!current()) return null
     this.#checkMedia()
-    if (this.#isSwap) return this.#priceSwap(current)
-    if (state.selectedTool.key === 'translate') await this.#findVoice(current)
+    if (swap.isGenerated) return swap.price(current)
+    if (state.selectedTool.key === 'translate') await taskVoice.suggest(current)
     if (current() && state.selectedTool.key === 'erase') await this.#checkFreeQuota(current)
     return current() ? this.#priceItems(current) : null
-  }
-
-  async #priceSwap(current: () => boolean) {
-    const { models, state, totalCredits } = this.app
-    const { personSwap } = models
-    if (!personSwap.models.length) await personSwap.load()
-    if (!current()) return null
-    if (!personSwap.available) throw new Error(`modal.${state.faceMode}Swap.unavailable`)
-    const videos = await this.#swapSources()
-    if (!videos.length || !current()) return null
-    const prices = videos.map((video) => personSwap.quote(video))
-    if (prices.includes(undefined)) throw new Error('QUOTE_UNAVAILABLE')
-    const cost = prices.reduce<number>((sum, price) => sum + price!, 0)
-    return { cost, remaining: totalCredits ?? 0, details: [] }
-  }
-
-  async #swapSources(): Promise<AssetRecord[]> {
-    const { batch, collections, flow } = this.app.models
-    if (batch.assets.length) return batch.assets
-    return flow.recovery?.assetId ? [await collections.assetDetail(flow.recovery.assetId)] : []
-  }
-
-  /** Single-voice dubbing starts with a voice that speaks the target language. */
-  async #findVoice(current: () => boolean) {
-    const { library, taskForm } = this.app.models
-    const { destLang, translationMode, voice } = taskForm
-    if (translationMode !== 'dub-single' || speaks(voice, destLang)) return
-    const body = { offset: 0, limit: 20, langList: [destLang] }
-    const { items } = await library.api<{ items: VoiceRecord[] }>(
-      '/timbre/discover/recommended',
-      'POST',
-      body,
-    )
-    if (current()) taskForm.voice = items.find((item) => speaks(item, destLang))
   }
 
   async #checkFreeQuota(current: () => boolean) {
@@ -249,25 +204,4 @@ export class Quotes {
     }
     return { ...models.taskForm.payload(selectedTool.key), confirmedCost }
   }
-
-  async #submitSwap(cost: number) {
-    const { models, state } = this.app
-    state.portraitAssetId ||= await this.#portraitAsset()
-    // The model is instructed in Chinese, whatever language the app shows.
-    await loadTexts('zh-CN')
-    const prompt = localizedMessage(`modal.${state.faceMode}Swap.editPrompt`, 'zh-CN')
-    await models.personSwap.submit(await this.#swapSources(), state.portraitAssetId, prompt, cost)
-  }
-
-  async #portraitAsset() {
-    const { models, state } = this.app
-    const path = `/file/app-upload/${state.portraitFileId}/media-asset`
-    const { id } = await models.library.api<{ id: number }>(path, 'POST', { name: 'portrait', duration: 0 })
-    return id
-  }
-}
-
-function speaks(voice: VoiceRecord | undefined, language: string) {
-  if (!voice) return false
-  return voice.supportedLanguages ? voice.supportedLanguages.includes(language) : voice.lang === language
 }

@@ -1,11 +1,6 @@
 import type { NormalizedRegion } from '@/services/tasks/TaskForm'
-import {
-  LIP_AUDIO_LIMIT,
-  mediaInfoFromAsset,
-  mediaRejection,
-  PORTRAIT_LIMIT,
-} from '@/session/mediaConstraints'
-import type { AssetRecord, MediaConstraint, MediaInfo, VoiceRecord } from '@/session/records'
+import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
+import type { AssetRecord, MediaConstraint, MediaInfo } from '@/session/records'
 import type { AppController } from './AppController'
 import type { FaceMode } from './state'
 
@@ -23,7 +18,7 @@ const SWAP_LIMIT: MediaConstraint = {
   replacement: true,
 }
 
-/** What the create screen works on: its source videos, portrait, sound, voice and regions. */
+/** The source videos of the create screen, and the regions drawn on them. */
 export class Sources {
   constructor(private readonly app: AppController) {}
 
@@ -43,7 +38,7 @@ export class Sources {
     const { taskType } = this
     if (SWAPS.includes(taskType)) return SWAP_LIMIT
     const { batch, taskForm } = this.app.models
-    const limits = batch.videoLimits?.limits[String(taskType)] ?? batch.videoLimits?.defaultLimit
+    const limits = batch.limitsOf(taskType)
     const translation = TRANSLATIONS.includes(taskType)
     const erases = taskType === ERASE || (translation && taskForm.removeSubtitle)
     return {
@@ -204,85 +199,6 @@ export class Sources {
     await this.app.quotes.estimate()
   }
 
-  chooseTaskVoice = (voice: VoiceRecord) =>
-    this.app.runner.run(async () => {
-      const { audition, models, quotes, state } = this.app
-      const path = `/timbre/selection/detail?timbreId=${encodeURIComponent(voice.id)}`
-      models.taskForm.voice = await models.library.api<VoiceRecord>(path)
-      state.voicePickerOpen = false
-      audition.stop()
-      await quotes.estimate()
-    })
-
-  pickVoice = () => {
-    if (this.app.signedIn()) this.app.state.voicePickerOpen = true
-  }
-
-  pickImage = () =>
-    this.#upload(async () => {
-      const image = await this.app.models.flow.uploadImage((picked) => this.check(picked, PORTRAIT_LIMIT))
-      await this.#takePortrait(image.fileId, 0, image.path)
-    })
-
-  pickImageLibrary = () => {
-    if (this.app.signedIn()) this.app.state.imagePickerOpen = true
-  }
-
-  pickAudioLibrary = () => {
-    if (this.app.signedIn()) this.app.state.audioPickerOpen = true
-  }
-
-  selectPortrait = ([asset]: AssetRecord[]) =>
-    this.app.runner.run(async () => {
-      if (!asset) return
-      this.checkAsset(asset, PORTRAIT_LIMIT)
-      const url = await this.app.models.collections.assetUrl(asset)
-      if (!url) throw new Error(this.app.t('error'))
-      this.app.state.imagePickerOpen = false
-      await this.#takePortrait(asset.originalFileS3Id, asset.id, url)
-    })
-
-  setFaceMode = async (mode: FaceMode) => {
-    const { models, quotes, state } = this.app
-    const { personSwap } = models
-    if (personSwap.busy || personSwap.pending) return
-    personSwap.clear()
-    // Each mode asks for a consent of its own.
-    if (mode !== state.faceMode) state.portraitAgreed = false
-    state.faceMode = mode
-    personSwap.mode = mode === 'head' ? 'head' : 'person'
-    if (mode !== 'face') await personSwap.load()
-    await quotes.estimate()
-  }
-
-  selectLipAudio = ([asset]: AssetRecord[]) =>
-    this.app.runner.run(async () => {
-      if (asset) await this.useLipAudio(asset)
-    })
-
-  async useLipAudio(asset: AssetRecord) {
-    this.checkAsset(asset, LIP_AUDIO_LIMIT)
-    this.app.state.lipAudio = asset
-    this.app.state.audioPickerOpen = false
-    await this.app.quotes.estimate()
-  }
-
-  clearLipAudio = async () => {
-    this.app.state.lipAudio = null
-    await this.app.quotes.estimate()
-  }
-
-  uploadLipAudio = () =>
-    this.#upload(async () => {
-      const { collections, mediaImport } = this.app.models
-      const assetId = await mediaImport.uploadOne('audio', (file) => this.check(file, LIP_AUDIO_LIMIT))
-      await this.useLipAudio(await collections.assetDetail(assetId))
-    })
-
-  async #upload(action: () => Promise<void>) {
-    if (this.app.signedIn()) await this.app.runner.run(action)
-  }
-
   #takeBatch(assets: AssetRecord[]) {
     this.app.models.batch.assets = assets
     this.app.models.batch.quotes = {}
@@ -302,15 +218,6 @@ export class Sources {
     if (!video || video.path || !recovery) return
     const urls = await library.mediaUrls([recovery.fileId])
     video.path = urls[String(recovery.fileId)] ?? ''
-  }
-
-  async #takePortrait(fileId: number, assetId: number, path: string) {
-    const { state } = this.app
-    state.portraitFileId = fileId
-    state.portraitAssetId = assetId
-    state.portraitPath = path
-    state.portraitAgreed = false
-    await this.app.quotes.estimate()
   }
 
   /** New videos need a signed-in user whose earlier submission has its outcome. */

@@ -1,5 +1,4 @@
 import type { ToolEntry } from '@/session/catalog'
-import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
 import type { AssetRecord } from '@/session/records'
 import type { AppController } from './AppController'
 import type { PageName } from './state'
@@ -44,11 +43,11 @@ export class Tools {
 
   /** Opens a tool with assets of the library as its sources. */
   useAssets = async (assets: AssetRecord[], tool: ToolEntry) => {
-    const { glue, quotes, runner, sources, state, t } = this.app
+    const { glue, lipAudio, quotes, runner, sources, state, t } = this.app
     const [first] = assets
     if (!first) return
-    const lipAudio = tool.key === 'lip' && first.kind === 'audio'
-    if (assets.length > 1 && (SINGLE_MATERIAL.includes(tool.key) || lipAudio)) {
+    const takesSound = tool.key === 'lip' && first.kind === 'audio'
+    if (assets.length > 1 && (SINGLE_MATERIAL.includes(tool.key) || takesSound)) {
       state.notice = t('singleMaterialRequired')
       glue.say('singleMaterialRequired')
       return
@@ -56,12 +55,8 @@ export class Tools {
     await this.openTool(tool)
     if (state.page !== 'create' || state.showLogin || sources.locked) return
     await runner.run(async () => {
-      if (lipAudio) {
-        sources.checkAsset(first, LIP_AUDIO_LIMIT)
-        state.lipAudio = first
-      } else {
-        sources.useVideos(assets)
-      }
+      if (takesSound) return lipAudio.use(first)
+      sources.useVideos(assets)
       await quotes.estimate()
     })
   }

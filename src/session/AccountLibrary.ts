@@ -121,6 +121,13 @@ export class AccountLibrary extends Model {
     }
   }
 
+  /** Some of the service's voices that speak a language. */
+  async recommendedVoices(language: string) {
+    const body = { offset: 0, limit: 20, langList: [language] }
+    const { items } = await this.api<{ items: VoiceRecord[] }>('/timbre/discover/recommended', 'POST', body)
+    return items
+  }
+
   /** Temporary addresses of stored files, by file id as text. */
   async mediaUrls(fileIds: number[]): Promise<Record<string, string>> {
     if (!fileIds.length) return {}

@@ -40,11 +40,15 @@ export class BatchTaskStore extends PaidQueue<BatchItem> {
     if (current()) this.videoLimits = limits
   }
 
+  limitsOf(taskType: number) {
+    return this.videoLimits?.limits[String(taskType)] ?? this.videoLimits?.defaultLimit
+  }
+
   /** How many videos one batch may have. */
   maxCount(taskType: number) {
-    const entry = this.videoLimits?.limits[String(taskType)] ?? this.videoLimits?.defaultLimit
-    if (!entry) return 1
-    return entry.batchLimit > 0 ? entry.batchLimit : Number.MAX_SAFE_INTEGER
+    const limits = this.limitsOf(taskType)
+    if (!limits) return 1
+    return limits.batchLimit > 0 ? limits.batchLimit : Number.MAX_SAFE_INTEGER
   }
 
   checkCount(count: number, taskType: number) {
