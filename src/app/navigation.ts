@@ -178,12 +178,10 @@ export class Navigation {
   }
 
   #resetAll() {
-    const { audition, detail, models, quotes, runner, state, works } = this.app
+    const { audition, detail, models, quotes, runner, state } = this.app
     while (closeTopDialog());
     for (const model of models.features) model.clear()
-    works.resetScope()
     detail.leave()
-    models.library.assets.keyword = ''
     quotes.reset()
     resetSessionState(state)
     audition.stop()

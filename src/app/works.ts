@@ -74,24 +74,15 @@ export class Works {
 
   /** Home shows the latest works, whatever the works screen was last narrowed to. */
   showRecent() {
-    const { flow } = this.app.models
-    if (this.resetScope() && flow.owner) void this.loadWorks()
+    const { flow, library } = this.app.models
+    const { worksNarrowed } = library
+    this.resetScope()
+    if (worksNarrowed && flow.owner) void this.loadWorks()
   }
 
-  /** Takes every filter off the works list and tells whether there was one. */
   resetScope() {
-    const { models, state } = this.app
-    const { library } = models
-    const { taskTypes, createTimeStart, projectId, assetId, product } = library.workScope
-    const { keyword, filter } = library.works
-    const narrowed = Boolean(
-      taskTypes.length || createTimeStart || projectId || assetId || product || keyword || filter,
-    )
-    library.workScope = { taskTypes: [], createTimeStart: '', createTimeEnd: '' }
-    library.works.keyword = ''
-    library.works.filter = ''
-    state.workScopeName = ''
-    return narrowed
+    this.app.models.library.clearWorkFilters()
+    this.app.state.workScopeName = ''
   }
 
   async loadCovers(works: WorkRecord[]) {

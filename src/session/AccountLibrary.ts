@@ -1,7 +1,7 @@
 import { ServiceError } from '@/platform/ServiceError'
 import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
 import { fastResult } from './fastResult'
-import { Latest } from './Latest'
+import { Latest, whileSignedIn } from './Latest'
 import { messageOf } from './messageOf'
 import { Model } from './Model'
 import { PagedList } from './PagedList'
@@ -36,7 +36,6 @@ export class AccountLibrary extends Model {
   /** The asset group that limits the assets list. */
   assetProjectId: number | undefined = undefined
   rights: RightsRecord | undefined = undefined
-  userName = ''
   checkedToday = false
   dailyCredits = 0
   checkinLoading = false
@@ -50,6 +49,7 @@ export class AccountLibrary extends Model {
   readonly assets = new PagedList<AssetRecord>((page, keyword, filter) =>
     this.api(this.#assetsPath(page, keyword, filter)),
   )
+  readonly #latestAccount = new Latest(() => this.session())
   readonly #latestVoices = new Latest()
 
   constructor(
@@ -59,9 +59,22 @@ export class AccountLibrary extends Model {
     super()
   }
 
+  get userName() {
+    return this.user?.name ?? ''
+  }
+
   /** The credits left from the plan and from packs. */
   get balance() {
     return this.rights ? this.rights.remainingQuota + this.rights.packageRemainingQuota : 0
+  }
+
+  /** The works list shows only some of the works. */
+  get worksNarrowed() {
+    const { taskTypes, createTimeStart, projectId, assetId, product } = this.workScope
+    const { keyword, filter } = this.works
+    return Boolean(
+      taskTypes.length || createTimeStart || projectId || assetId || product || keyword || filter,
+    )
   }
 
   async api<T = unknown>(path: string, method: HttpMethod = 'GET', body?: RequestBody) {
@@ -70,24 +83,24 @@ export class AccountLibrary extends Model {
 
   /** The whole envelope, for callers that read fields beside the result. */
   async response<T = unknown>(path: string, method: HttpMethod = 'GET', body?: RequestBody) {
-    const before = this.session()
-    if (!before.owner) throw new Error('LOGIN_REQUIRED')
-    const reply = await this.platform.request<T>(path, method, body, before.token, false)
-    if (!this.#sameSession(before)) throw new Error('SESSION_CHANGED')
+    const { owner, token } = this.session()
+    if (!owner) throw new Error('LOGIN_REQUIRED')
+    const signedIn = whileSignedIn(this.session)
+    const reply = await this.platform.request<T>(path, method, body, token, false)
+    if (!signedIn()) throw new Error('SESSION_CHANGED')
     if (reply.code !== 0) throw new ServiceError(reply.code, reply.message)
     return reply
   }
 
   async account() {
-    const before = this.session()
+    const current = this.#latestAccount.begin()
     const [user, rights, checkin, storage] = await Promise.all([
       this.api<UserRecord | undefined>('/user/getUserInfo'),
       this.api<RightsRecord>('/user/right/current/right'),
       this.api<{ checkedToday: boolean; dailyCredits: number }>('/user/checkin/status'),
       this.api<StorageQuota>('/user/right/storage-quota'),
     ])
-    if (!this.#sameSession(before)) return
-    this.userName = user?.name ?? ''
+    if (!current()) return
     this.user = user
     this.rights = rights
     this.checkedToday = checkin.checkedToday
@@ -140,16 +153,24 @@ export class AccountLibrary extends Model {
 
   /** Address and name of a task's result file. */
   result(taskId: number) {
-    return fastResult(taskId, (path, method, body) => this.api(path, method, body))
+    return fastResult(this, taskId)
+  }
+
+  /** Takes every filter off the works list, which shows them all when it is loaded again. */
+  clearWorkFilters() {
+    this.workScope = emptyScope()
+    this.works.keyword = ''
+    this.works.filter = ''
   }
 
   clear() {
-    this.workScope = emptyScope()
-    this.assetProjectId = undefined
+    this.clearWorkFilters()
     this.works.clear()
+    this.assetProjectId = undefined
+    this.assets.keyword = ''
+    this.assets.filter = ''
     this.assets.clear()
     this.rights = undefined
-    this.userName = ''
     this.user = undefined
     this.storage = undefined
     this.#latestVoices.drop()
@@ -158,11 +179,6 @@ export class AccountLibrary extends Model {
     this.voiceError = ''
     this.checkedToday = false
     this.dailyCredits = 0
-  }
-
-  #sameSession({ owner, token }: SessionCredential) {
-    const now = this.session()
-    return now.owner === owner && now.token === token
   }
 
   #worksPath(page: number, keyword: string, filter: string) {

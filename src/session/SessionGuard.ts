@@ -1,5 +1,6 @@
 import { ServiceError } from '@/platform/ServiceError'
 import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
+import { whileSignedIn } from './Latest'
 import type { SessionCredential, UserRecord } from './records'
 
 /** Wraps the platform's request so that no reply reaches a user it was not meant for. */
@@ -19,11 +20,10 @@ export class SessionGuard {
     token: string,
     form: boolean,
   ) => {
-    const before = this.session()
+    const signedIn = whileSignedIn(this.session)
     const reply = await this.platform.request<T>(path, method, body, token, form)
-    const now = this.session()
-    if (now.token !== before.token || now.owner !== before.owner) throw new Error('SESSION_CHANGED')
-    if (reply.code === 201 && token && token === before.token) {
+    if (!signedIn()) throw new Error('SESSION_CHANGED')
+    if (reply.code === 201 && token && token === this.session().token) {
       this.expired()
       throw new ServiceError(201, reply.message)
     }

@@ -244,7 +244,7 @@ export abstract class TaskWorkbench extends SignedSession {
     const { recovery } = this
     if (!recovery || this.task?.status !== 1) throw new Error('RESULT_NOT_READY')
     const replaced = this.recordReplaced()
-    const result = await fastResult(recovery.taskId, (path, method, body) => this.api(path, method, body))
+    const result = await fastResult(this, recovery.taskId)
     if (replaced()) throw new Error('RESULT_NOT_READY')
     this.resultUrl = result.url
     return result

@@ -29,7 +29,6 @@ interface Host {
 /** What the works page shows at the moment; every visit starts afresh. */
 export class WorksView extends Model {
   viewMode: ViewMode = 'grid'
-  activeCategory: string
   filterSheetOpen = false
   workDialog: '' | 'menu' | 'delete' | 'retry' = ''
   /** The work that the dialog is about. */
@@ -45,7 +44,6 @@ export class WorksView extends Model {
     private readonly host: Host,
   ) {
     super()
-    this.activeCategory = categoryOfScope(collections.library.workScope)
   }
 
   get list() {
@@ -54,6 +52,10 @@ export class WorksView extends Model {
 
   get scope() {
     return this.collections.library.workScope
+  }
+
+  get activeCategory() {
+    return categoryOfScope(this.scope)
   }
 
   /** The filters of the sheet that are set; the category has its own place. */
@@ -66,13 +68,7 @@ export class WorksView extends Model {
     return Boolean(this.scope.assetId || this.scope.projectId)
   }
 
-  get isFiltered() {
-    const narrowed = this.activeFilterCount > 0 || this.activeCategory !== 'all'
-    return narrowed || this.isScoped || Boolean(this.list.keyword)
-  }
-
-  selectCategory(key: string, taskTypes: number[] = [], product = '') {
-    this.activeCategory = key
+  selectCategory(taskTypes: number[] = [], product = '') {
     Object.assign(this.scope, { taskTypes, product })
     this.collections.selectedWorks = []
     this.host.refresh()
@@ -101,10 +97,7 @@ export class WorksView extends Model {
   }
 
   clearAllFilters() {
-    this.activeCategory = 'all'
-    this.list.keyword = ''
-    this.list.filter = ''
-    this.collections.library.workScope = { taskTypes: [], createTimeStart: '', createTimeEnd: '' }
+    this.collections.library.clearWorkFilters()
     this.host.refresh()
   }
 
