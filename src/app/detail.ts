@@ -1,6 +1,7 @@
-import { isAudioTaskType, isImageTaskType } from '@/session/catalog'
+import { isAudioTaskType } from '@/session/catalog'
 import { Latest } from '@/session/Latest'
 import type { WorkRecord } from '@/session/records'
+import { IMAGE_GENERATION } from '@/session/taskTypes'
 import type { AppController } from './AppController'
 import type { DetailSource } from './state'
 
@@ -11,7 +12,7 @@ export class Detail {
   constructor(private readonly app: AppController) {}
 
   get isImage() {
-    return isImageTaskType(this.app.state.detail?.taskType ?? 0)
+    return this.app.state.detail?.taskType === IMAGE_GENERATION
   }
 
   get isAudio() {

@@ -1,6 +1,7 @@
 import { Latest } from '@/session/Latest'
 import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
 import type { CostQuote } from '@/session/records'
+import { FACE_SWAP, LIP_SYNC } from '@/session/taskTypes'
 import type { SubmissionInput } from '@/session/TaskWorkbench'
 import type { AppController } from './AppController'
 
@@ -197,10 +198,10 @@ export class Quotes {
     const { models, state } = this.app
     const { faceMode, lipAudio, portraitAgreed, portraitFileId, selectedTool } = state
     if (selectedTool.key === 'face' && faceMode === 'face') {
-      return { taskType: 15, imageS3Id: portraitFileId, portraitAgreed, confirmedCost }
+      return { taskType: FACE_SWAP, imageS3Id: portraitFileId, portraitAgreed, confirmedCost }
     }
     if (selectedTool.key === 'lip') {
-      return { taskType: 10, ...(lipAudio && { audioAssetId: lipAudio.id }), confirmedCost }
+      return { taskType: LIP_SYNC, ...(lipAudio && { audioAssetId: lipAudio.id }), confirmedCost }
     }
     return { ...models.taskForm.payload(selectedTool.key), confirmedCost }
   }

@@ -1,10 +1,7 @@
 import { TOOL_CATALOG, toolKeyForTaskType } from '@/session/catalog'
-import { SPEECH_TASK_TYPES } from '@/session/pendingSpeech'
 import type { WorkRecord } from '@/session/records'
+import { ERASE, FACE_SWAP, SPEECH_TASKS } from '@/session/taskTypes'
 import type { AppController } from './AppController'
-
-const ERASE = 12
-const FACE_SWAP = 15
 
 /** Looks up submissions whose outcome is unknown, instead of paying for them again. */
 export class Resume {
@@ -50,7 +47,7 @@ export class Resume {
         state.notice = flow.unclaimed ? '' : runner.errorText(error)
         return
       }
-      const speech = SPEECH_TASK_TYPES.includes(flow.recovery?.taskType ?? 0)
+      const speech = SPEECH_TASKS.includes(flow.recovery?.taskType ?? 0)
       if (flow.task && unknown && !speech) return navigation.returnHome()
       if (flow.task) return detail.open(this.#work())
       navigation.go('create')

@@ -1,13 +1,11 @@
 import type { NormalizedRegion } from '@/services/tasks/TaskForm'
 import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
 import type { AssetRecord, MediaConstraint, MediaInfo } from '@/session/records'
+import { ERASE, FACE_SWAP, HEAD_SWAP, PERSON_SWAP, TRANSLATIONS } from '@/session/taskTypes'
 import type { AppController } from './AppController'
 import type { FaceMode } from './state'
 
-const SWAPS = [25, 26]
-const TRANSLATIONS = [1, 13, 17]
-const ERASE = 12
-const FACE_TASK_TYPES: Record<FaceMode, number> = { face: 15, head: 25, person: 26 }
+const FACE_TASK_TYPES: Record<FaceMode, number> = { face: FACE_SWAP, head: HEAD_SWAP, person: PERSON_SWAP }
 const SWAP_LIMIT: MediaConstraint = {
   formats: ['mp4', 'mov'],
   maxSizeMB: 200,
@@ -36,7 +34,7 @@ export class Sources {
   /** What a source video has to meet for the task. */
   get videoConstraint(): MediaConstraint {
     const { taskType } = this
-    if (SWAPS.includes(taskType)) return SWAP_LIMIT
+    if (this.app.swap.isGenerated) return SWAP_LIMIT
     const { batch, taskForm } = this.app.models
     const limits = batch.limitsOf(taskType)
     const translation = TRANSLATIONS.includes(taskType)

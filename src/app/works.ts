@@ -1,7 +1,8 @@
 import { isUserCancelled, USER_CANCELLED } from '@/services/canvas/isUserCancelled'
-import { isAudioTaskType, isImageTaskType } from '@/session/catalog'
+import { isAudioTaskType } from '@/session/catalog'
 import type { PagedList } from '@/session/PagedList'
 import type { AssetRecord, WorkRecord } from '@/session/records'
+import { IMAGE_GENERATION } from '@/session/taskTypes'
 import type { AppController } from './AppController'
 
 /** Loads the account, its works and its assets, and saves what the works made. */
@@ -64,7 +65,7 @@ export class Works {
     if (isAudioTaskType(taskType)) {
       if (!platform.exportAudio) throw new Error(t('exportAudioPending'))
       if (!(await platform.exportAudio(url, name))) throw new Error(USER_CANCELLED)
-    } else if (isImageTaskType(taskType)) {
+    } else if (taskType === IMAGE_GENERATION) {
       if (!platform.saveImage) throw new Error('EXPORT_UNAVAILABLE')
       await platform.saveImage(url, name)
     } else {

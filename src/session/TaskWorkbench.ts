@@ -7,15 +7,11 @@ import { isNoTask, sendPaid, taskIdOf } from './paidSubmission'
 import type { AssetRecord, CostQuote, PageResult, TaskStatus, WorkRecord } from './records'
 import { SignedSession } from './SignedSession'
 import { taskQuoteBody, type TaskFields } from './taskQuote'
+import { ERASE, FACE_SWAP, TRANSLATIONS, VIDEO_TASKS } from './taskTypes'
 
 const VIDEO_LIMIT = { formats: ['mp4', 'mov', 'm4v', 'webm'], bytes: 1_073_741_824 }
 const PORTRAIT = { formats: ['jpg', 'jpeg', 'png'], bytes: 20_971_520 }
 const TASKS_PER_PAGE = 100
-
-const ERASE = 12
-const FACE_SWAP = 15
-const TRANSLATIONS = [1, 13, 17]
-const TASK_TYPES = [ERASE, ...TRANSLATIONS, FACE_SWAP, 10]
 
 export interface FreeQuota {
   needPay: boolean
@@ -317,7 +313,7 @@ export abstract class TaskWorkbench extends SignedSession {
   }
 
   async #checkTask(taskType: number, { imageS3Id, portraitAgreed, originalLang, destLang }: SubmissionInput) {
-    if (!TASK_TYPES.includes(taskType)) throw new Error('INVALID_TOOL')
+    if (!VIDEO_TASKS.includes(taskType)) throw new Error('INVALID_TOOL')
     if (taskType === ERASE && (await this.quota()).needPay) throw new Error('PAYMENT_NOT_READY')
     if (taskType === FACE_SWAP && (!imageS3Id || portraitAgreed !== true)) throw new Error('CONSENT_REQUIRED')
     const sameLanguage = !originalLang || !destLang || originalLang === destLang

@@ -1,4 +1,5 @@
 import { localizedMessage, lookupText } from '@/i18n/texts'
+import { AUDIO_SEPARATION, SPEECH_TASKS } from './taskTypes'
 
 export interface ToolEntry {
   key: string
@@ -86,11 +87,7 @@ export function toolKeyForTaskType(taskType: number) {
 }
 
 export function isAudioTaskType(taskType: number) {
-  return [2, 16, 23].includes(taskType)
-}
-
-export function isImageTaskType(taskType: number) {
-  return taskType === 21
+  return [AUDIO_SEPARATION, ...SPEECH_TASKS].includes(taskType)
 }
 
 export function taskTypeLabel(taskType: number, locale: string) {

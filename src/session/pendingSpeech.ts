@@ -1,4 +1,5 @@
 import type { SubmissionRecovery } from '@/platform/types'
+import { SPEECH, SPEECH_TASKS, TRANSLATED_SPEECH } from './taskTypes'
 
 /** A speech submission, kept in protected storage until its task is known; also what is sent. */
 export interface PendingSpeechSubmission {
@@ -23,22 +24,18 @@ export interface SpeechQuote {
   availableCredits: number
 }
 
-export const SPEECH_TASK_TYPES = [2, 23]
-const TRANSLATED_SPEECH = 23
 const MAX_TEXT = 10_000
 const MAX_SETTINGS = 40_000
 const MAX_LANGUAGE = 32
 const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
 
 export function speechTaskType({ taskType }: { taskType?: number }) {
-  return taskType ?? 2
+  return taskType ?? SPEECH
 }
 
 /** A started speech record whose task the service has not named yet. */
 export function awaitsSpeechTask(recovery: SubmissionRecovery | undefined): recovery is SubmissionRecovery {
-  return Boolean(
-    recovery?.submitStarted && !recovery.taskId && SPEECH_TASK_TYPES.includes(recovery.taskType ?? 0),
-  )
+  return Boolean(recovery?.submitStarted && !recovery.taskId && SPEECH_TASKS.includes(recovery.taskType ?? 0))
 }
 
 export function isUsableSpeech({ text, timbre, language, rate }: SpeechInput) {
@@ -52,7 +49,7 @@ export function isValidPending(input: PendingSpeechSubmission, recovery: Submiss
   return (
     input.requestId === recovery.requestId &&
     UUID.test(input.requestId) &&
-    SPEECH_TASK_TYPES.includes(taskType) &&
+    SPEECH_TASKS.includes(taskType) &&
     taskType === recovery.taskType &&
     isText(input.text, MAX_TEXT) &&
     input.text.trim() !== '' &&

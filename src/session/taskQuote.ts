@@ -1,3 +1,5 @@
+import { SUBTITLE_TRANSLATION, TRANSLATION, TRANSLATIONS } from './taskTypes'
+
 /** The fields of a video task that its price depends on; everything else is sent with the task unread. */
 export interface TaskFields {
   taskType: number | string
@@ -10,10 +12,6 @@ export interface TaskFields {
   [field: string]: unknown
 }
 
-const TRANSLATIONS = [1, 13, 17]
-const SUBTITLE_TRANSLATION = 13
-const VIDEO_TRANSLATION = 1
-
 /** The body that asks for a task's price. */
 export function taskQuoteBody(fields: TaskFields, seconds: number | string) {
   const taskType = Number(fields.taskType)
@@ -21,7 +19,7 @@ export function taskQuoteBody(fields: TaskFields, seconds: number | string) {
     videoModelType: taskType,
     timeSpan: String(seconds),
     targetLanguage: fields.destLang ?? '',
-    voiceMode: taskType === VIDEO_TRANSLATION ? (fields.voiceMode ?? 1) : undefined,
+    voiceMode: taskType === TRANSLATION ? (fields.voiceMode ?? 1) : undefined,
     speakerMode: fields.speakerMode,
     selectSubtitleRemove: TRANSLATIONS.includes(taskType) && fields.subtitleRemoval === 1,
     selectLipSync: taskType !== SUBTITLE_TRANSLATION && fields.needLipSync === 1,

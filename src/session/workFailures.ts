@@ -1,6 +1,6 @@
 import { localizedMessage } from '@/i18n/texts'
-import { toolKeyForTaskType } from './catalog'
 import type { FailureFields, FailureInfo, WorkRecord } from './records'
+import { SPEECH_TASKS } from './taskTypes'
 
 /** Head swap and video dubbing are never offered for a new run. */
 const NON_RETRYABLE_TASK_TYPES = [19, 55]
@@ -74,7 +74,7 @@ export function isRetryable(work: FailureFields & { taskType?: number }) {
 
 /** Fills the preview text and the true duration of speech works, which the service sends incomplete. */
 export function normalizeSpeechWork(work: WorkRecord): WorkRecord {
-  if (toolKeyForTaskType(work.taskType) !== 'tts') return work
+  if (!SPEECH_TASKS.includes(work.taskType)) return work
   const copy = { ...work }
   if (!copy.textPreview?.trim() && typeof copy.destRtasrInfo === 'string') {
     copy.textPreview = copy.destRtasrInfo.trim().slice(0, PREVIEW_LENGTH)

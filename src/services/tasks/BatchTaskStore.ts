@@ -1,6 +1,7 @@
 import { uuid4 } from '@/platform/uuid4'
 import type { AssetRecord, CostQuote, MediaLimits } from '@/session/records'
 import type { TaskFields } from '@/session/taskQuote'
+import { ERASE, VIDEO_TASKS } from '@/session/taskTypes'
 import type { FreeQuota } from '@/session/TaskWorkbench'
 import { type PaidItem, PaidQueue, type PaidRecord } from './PaidQueue'
 
@@ -14,9 +15,6 @@ interface BatchItem extends PaidItem {
   asset: AssetRecord
   params: TaskFields
 }
-
-const ERASE = 12
-const TASK_TYPES = [1, ERASE, 13, 17, 15, 10]
 
 /** One basic video tool over several library videos: one task for each, all with the same options. */
 export class BatchTaskStore extends PaidQueue<BatchItem> {
@@ -124,6 +122,6 @@ function isBatchItem(item: BatchItem | null) {
     asset.id > 0 &&
     typeof requestId === 'string' &&
     isCredits(credits) &&
-    TASK_TYPES.includes(Number(params.taskType))
+    VIDEO_TASKS.includes(Number(params.taskType))
   )
 }

@@ -1,6 +1,14 @@
 import { Model } from '@/session/Model'
 import type { VoiceRecord } from '@/session/records'
 import { taskQuoteBody, type TaskFields } from '@/session/taskQuote'
+import {
+  ERASE,
+  FACE_SWAP,
+  LIP_SYNC,
+  ROLE_TRANSLATION,
+  SUBTITLE_TRANSLATION,
+  TRANSLATION,
+} from '@/session/taskTypes'
 import { isOcrLanguage, OCR_LANGUAGE_INDEX, ocrLanguageCode } from './ocrLanguages'
 
 /** A part of the frame in fractions of the displayed picture, from its top left corner. */
@@ -17,12 +25,8 @@ export type TranslationMode = 'dub-single' | 'dub-multi' | 'subtitle'
 /** Where the source subtitles are taken from: the speech, or the text on the screen. */
 export type SubtitleSource = 'audio' | 'screen'
 
-const ERASE = 12
 const DRAWN_REGION = 2
-const SINGLE_VIDEO_TYPE: Record<string, number> = { erase: ERASE, face: 15, lip: 10 }
-const TRANSLATION = 1
-const SUBTITLE_TRANSLATION = 13
-const ROLE_TRANSLATION = 17
+const SINGLE_VIDEO_TYPE: Record<string, number> = { erase: ERASE, face: FACE_SWAP, lip: LIP_SYNC }
 const KEEP_SUBTITLES = -2
 
 const OCR_HINTS: Record<string, string> = { ja: 'ocrJapaneseLimitation', nl: 'ocrDutchLimitation' }

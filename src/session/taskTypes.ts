@@ -1,0 +1,19 @@
+/** The numbers that the service knows its tasks by. */
+export const TRANSLATION = 1
+export const SPEECH = 2
+export const LIP_SYNC = 10
+export const ERASE = 12
+export const SUBTITLE_TRANSLATION = 13
+export const FACE_SWAP = 15
+export const AUDIO_SEPARATION = 16
+/** A translation whose speakers are given roles first. */
+export const ROLE_TRANSLATION = 17
+export const IMAGE_GENERATION = 21
+export const TRANSLATED_SPEECH = 23
+export const HEAD_SWAP = 25
+export const PERSON_SWAP = 26
+
+export const TRANSLATIONS = [TRANSLATION, SUBTITLE_TRANSLATION, ROLE_TRANSLATION]
+/** What the basic video tools make of a single video. */
+export const VIDEO_TASKS = [...TRANSLATIONS, ERASE, FACE_SWAP, LIP_SYNC]
+export const SPEECH_TASKS = [SPEECH, TRANSLATED_SPEECH]
