@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { testPlatform } from '@/platform/testPlatform'
 import { createService } from '../../sandbox/service.ts'
-import { AuthForm, isStrongPassword } from './AuthForm'
+import { AuthForm } from './AuthForm'
+import { isStrongPassword } from './entryRules'
 import { missingEntry } from './missingEntry'
 import { SessionFlow } from './SessionFlow'
 

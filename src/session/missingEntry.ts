@@ -1,4 +1,5 @@
-import { isCode, isStrongPassword, type AuthForm } from './AuthForm'
+import type { AuthForm } from './AuthForm'
+import { isCode, isStrongPassword } from './entryRules'
 
 /** The text key of the first thing that is missing before a code can be sent; empty when nothing is. */
 export function missingForCode(auth: AuthForm) {
