@@ -2,7 +2,7 @@ import { serviceStream } from './eventStream'
 import { chooseAlbum, chooseFiles, chooseImage, chooseVideo } from './pickers'
 import { recordAudio } from './recorder'
 import { inspectAudio } from './recordingGrade'
-import { request, type Send } from './request'
+import { serviceRequest, type Send } from './request'
 import { exportAudio, openDocument, saveImage, saveVideo, saveView } from './saving'
 import { secureStore } from './secureStore'
 import { deviceStorage } from './storage'
@@ -21,7 +21,7 @@ export const devicePlatform: PlatformAdapter = {
   recordAudio,
   chooseFiles,
   chooseAlbum,
-  request,
+  request: serviceRequest(send),
   stream: serviceStream(send),
   chooseVideo,
   chooseImage,

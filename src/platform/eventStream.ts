@@ -1,4 +1,4 @@
-import { type Send, parsedBody, platformError, serviceLanguage, transportFailure } from './request'
+import { type Send, parsedBody, platformError, serviceHeaders, transportFailure } from './request'
 import { ServiceError } from './ServiceError'
 import { serviceAddress } from './settings'
 import type { PlatformAdapter, ResponseEnvelope, StreamEvent } from './types'
@@ -95,9 +95,7 @@ export function serviceStream(send: Send): Required<PlatformAdapter>['stream'] {
       headers: {
         Accept: 'text/event-stream',
         'Content-Type': 'application/json',
-        'Wembix-Token': token,
-        'Endpoint-Type': 'APP',
-        'Accept-Language': serviceLanguage(),
+        ...serviceHeaders(token),
       },
       body: method === 'GET' ? undefined : JSON.stringify(body),
       cache: 'no-store' as const,

@@ -11,8 +11,13 @@ export const PHONE_DENIED = 1101005
 /** Sends one HTTP request: the page's own `fetch`, or the local service in process. */
 export type Send = (address: string, init?: RequestInit) => Promise<Response>
 
-export function serviceLanguage() {
-  return storedLocale() === 'en-US' ? 'en' : 'zh-CN'
+/** Who asks, and in which language the answer is to be. */
+export function serviceHeaders(token: string) {
+  return {
+    'Wembix-Token': token,
+    'Endpoint-Type': 'APP',
+    'Accept-Language': storedLocale() === 'en-US' ? 'en' : 'zh-CN',
+  }
 }
 
 /** The service request over the given way to send it. */
@@ -22,9 +27,7 @@ export function serviceRequest(send: Send): PlatformAdapter['request'] {
       method,
       headers: {
         'Content-Type': form ? 'application/x-www-form-urlencoded' : 'application/json',
-        'Wembix-Token': token,
-        'Endpoint-Type': 'APP',
-        'Accept-Language': serviceLanguage(),
+        ...serviceHeaders(token),
         'X-Client-Version': CLIENT_VERSION,
       },
       body: body ? (form ? formBody(body) : JSON.stringify(body)) : undefined,
@@ -49,8 +52,6 @@ export async function serviceReply<T>(send: Send, path: string, init: RequestIni
   if (typeof Object(reply).code !== 'number') throw platformError(0, 'request:fail no service reply')
   return reply as ResponseEnvelope<T>
 }
-
-export const request = serviceRequest((address, init) => fetch(address, init))
 
 function formBody(body: object) {
   return Object.entries(body)

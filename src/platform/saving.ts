@@ -17,13 +17,13 @@ export async function saveVideo(address: string, name: string) {
   const place = await chooseAction(places, name)
   if (place === undefined) throw new Error('USER_CANCELLED')
   if (!isLocalMedia(address)) toast(lookupText('editorLoadingVideo', locale))
-  const file = isLocalMedia(address) ? await readMedia(address) : await download(address)
+  const file = await fileAt(address)
   const saved = await (place === 0 ? shareFile : saveFile)(file, fileNameFor(name, 'mp4'))
   if (!saved) throw new Error('USER_CANCELLED')
 }
 
 export async function saveImage(address: string, name: string) {
-  const file = isLocalMedia(address) ? await readMedia(address) : await download(address)
+  const file = await fileAt(address)
   const format = /^image\/(\w+)/.exec(file.type)?.[1] ?? 'png'
   await saveToAlbum(file, fileNameFor(name, format))
 }
@@ -33,7 +33,7 @@ export async function exportAudio(address: string, name: string) {
   const path = address.replace(/[?#].*$/s, '')
   const extension = (AUDIO_EXTENSION_PATTERN.exec(path) ?? AUDIO_EXTENSION_PATTERN.exec(name))?.[1]
   if (!extension) throw new Error('AUDIO_EXPORT_FORMAT_UNKNOWN')
-  const file = isLocalMedia(address) ? await readMedia(address) : await download(address)
+  const file = await fileAt(address)
   return await saveFile(file, audioFileName(name, extension))
 }
 
@@ -49,6 +49,10 @@ export async function openDocument(address: string) {
   const document = new Blob([file], { type: 'application/pdf' })
   const viewer = navigator.pdfViewerEnabled && window.open(URL.createObjectURL(document))
   if (!viewer) downloadFile(document, 'document.pdf')
+}
+
+function fileAt(address: string) {
+  return isLocalMedia(address) ? readMedia(address) : download(address)
 }
 
 type Snapshot = () => Promise<Blob>
