@@ -39,7 +39,7 @@ const MEDIA_TEXT_KEYS: Record<string, string> = {
   QUOTE_UNAVAILABLE: 'invalidDuration',
 }
 
-/** A failure in the user's words. */
+/** A failure, or the message that a model kept of one, in the user's words. */
 export function errorText(error: unknown, locale: string) {
   const message = messageOf(error)
   if (error instanceof ServiceError && error.code === 201) return lookupText('sessionExpired', locale)

@@ -128,7 +128,7 @@ export class Navigation {
     models.batch.restore()
     models.personSwap.restoreAny()
     if (models.personSwap.pending) state.faceMode = models.personSwap.mode
-    if (models.flow.recoveryError) state.notice = runner.errorText(new Error(models.flow.recoveryError))
+    if (models.flow.recoveryError) state.notice = runner.errorText(models.flow.recoveryError)
     await Promise.all([works.loadAccount(), works.loadWorks()])
     await SIGNED_IN[state.page]?.(this.app)
     runner.schedule()

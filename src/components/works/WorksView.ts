@@ -1,10 +1,9 @@
+import { errorText } from '@/app/errorText'
 import { appLocale } from '@/i18n/texts'
-import { requestErrorText } from '@/platform/request'
 import { ServiceError } from '@/platform/ServiceError'
 import { isUserCancelled } from '@/services/canvas/isUserCancelled'
 import type { CollectionsStore } from '@/services/tasks/CollectionsStore'
 import { categoryOfScope } from '@/services/tasks/workFilter'
-import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { WorkRecord } from '@/session/records'
 import { workDisplayName } from '@/session/workFailures'
@@ -189,7 +188,6 @@ export class WorksView extends Model {
   }
 
   #report(error: unknown, subject = '') {
-    if (!isUserCancelled(error))
-      this.pageError = subject + requestErrorText(messageOf(error), appLocale.value)
+    if (!isUserCancelled(error)) this.pageError = subject + errorText(error, appLocale.value)
   }
 }
