@@ -3,8 +3,8 @@ import vue from '@vitejs/plugin-vue'
 import { loadEnv } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { sandbox } from './sandbox/vitePlugin.ts'
-import { contentPolicy } from './scripts/contentPolicy.mjs'
-import { texts } from './scripts/textsPlugin.mjs'
+import { contentPolicy } from './scripts/contentPolicy.ts'
+import { texts } from './scripts/textsPlugin.ts'
 
 export default defineConfig(({ mode }) => ({
   plugins: [

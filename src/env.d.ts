@@ -1,7 +1,7 @@
 /// <reference types="vite/client" />
 
 declare module 'virtual:texts/*' {
-  const rows: { messages: [string, string][]; flat: [string, string][] }
+  const rows: import('./i18n/locale').TextRows
   export default rows
 }
 

@@ -1,5 +1,5 @@
 import { shallowReactive, shallowRef } from 'vue'
-import { STORED_LOCALE_KEY, type Locale } from './locale'
+import { STORED_LOCALE_KEY, type Locale, type TextRows } from './locale'
 
 export type { Locale } from './locale'
 
@@ -8,8 +8,6 @@ interface TextSection {
   messages: Map<string, string>
   flat: Map<string, string>
 }
-
-type TextRows = { messages: [string, string][]; flat: [string, string][] }
 
 /** The languages fetched so far; the default language is fetched beside the code, the other when the user switches. */
 const sections = shallowReactive(new Map<string, TextSection>())

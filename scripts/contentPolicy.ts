@@ -1,10 +1,12 @@
+import type { Plugin } from 'vite'
+
 const WEB = 'https:'
 
 /**
  * The Content-Security-Policy of the built page. Scripts come from the app alone; media, uploads and results lie at
  * addresses that the service names, so any secure host may serve them.
  */
-export function contentPolicy(serviceUrl = '') {
+export function contentPolicy(serviceUrl = ''): Plugin {
   const service = serviceUrl && new URL(serviceUrl).origin
   const rules = {
     'default-src': ["'self'"],
