@@ -38,7 +38,7 @@ export class Tasks {
   of(user: User) {
     return [...this.all.values()]
       .filter((task) => task.owner === user.id)
-      .sort((a, b) => b.createTime - a.createTime || b.id - a.id)
+      .toSorted((a, b) => b.createTime - a.createTime || b.id - a.id)
   }
 
   get(user: User, id: number) {

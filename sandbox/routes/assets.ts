@@ -18,7 +18,7 @@ export function assetRoutes(sandbox: Sandbox) {
     const kind = query.optionalText('kind')
     const assets = assetsIn(user, query.optionalWhole('projectId'))
       .filter((asset) => asset.name.toLowerCase().includes(keyword) && (!kind || asset.kind === kind))
-      .sort((a, b) => b.createTime - a.createTime || b.id - a.id)
+      .toSorted((a, b) => b.createTime - a.createTime || b.id - a.id)
     return ok(
       context,
       pageOf(query, assets, (asset) => describeAsset(sandbox, user, asset, languageOf(context))),

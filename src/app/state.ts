@@ -73,9 +73,9 @@ function sessionState() {
   }
 }
 
-/** The screen state of the one page. */
-export function createState() {
-  return reactive({
+/** What stays whoever is signed in. */
+function lastingState() {
+  return {
     page: 'home' as PageName,
     theme: storedTheme(),
     locale: appLocale,
@@ -84,7 +84,6 @@ export function createState() {
     showLogin: false,
     toolsOpen: false,
     accountError: '',
-    ...sessionState(),
     // The audition player; it stops by itself when the session ends.
     currentVoice: null as VoiceRecord | null,
     /** The voice that is playing, or "task:" and the id of a work. */
@@ -92,10 +91,15 @@ export function createState() {
     playingAudioUrl: '',
     audioTime: 0,
     audioDuration: 0,
-  })
+  }
 }
 
-export type AppState = ReturnType<typeof createState>
+/** The screen state of the one page. */
+export function createState() {
+  return reactive({ ...lastingState(), ...sessionState() })
+}
+
+type AppState = ReturnType<typeof createState>
 
 export function resetSessionState(state: AppState) {
   Object.assign(state, sessionState())

@@ -115,7 +115,7 @@ test('a speech whose session ends meanwhile stays with its user', async () => {
   const { flow } = await user.run()
   const { request } = user.phone
   user.phone.request = async (...call) => {
-    const reply = await request(...(call as Parameters<typeof request>))
+    const reply = await request(...call)
     if (call[0].endsWith('submissions')) await flow.clearSession()
     return reply as never
   }

@@ -128,7 +128,7 @@ test('a session that ends stops the submission, which waits for the user’s nex
 
 test('a swap is found in the mode it was made in, and without one the chosen mode stays', async () => {
   const user = testUser()
-  const store = KINDS.swap.open(user) as PersonSwapStore
+  const store = KINDS.swap.open(user)
   store.mode = 'head'
   store.restoreAny()
   expect(store.mode).toBe('head')
@@ -136,7 +136,7 @@ test('a swap is found in the mode it was made in, and without one the chosen mod
   user.service.fault({ method: 'POST', path: '*/submissions', effect: 'never-arrives' })
   await expect(confirm()).rejects.toThrow()
 
-  const reloaded = KINDS.swap.open(user) as PersonSwapStore
+  const reloaded = KINDS.swap.open(user)
   reloaded.restoreAny()
   expect([reloaded.mode, reloaded.pendingVideos.length]).toEqual(['head', CLIPS.length])
 })
