@@ -8,7 +8,7 @@ const SEND_PAUSE = 60_000
 const MAX_TRIES = 5
 const TRIES_PAUSE = 10 * 60_000
 
-export interface Message {
+interface Message {
   to: string
   type: string
   code: string

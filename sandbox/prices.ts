@@ -5,7 +5,7 @@ const SUBTITLE_TRANSLATION = 13
 const SUBTITLE_REMOVAL_RATE = 12
 const LIP_SYNC_RATE = 30
 
-export interface VideoOrder {
+interface VideoOrder {
   taskType: number
   seconds: number
   subtitleRemoval: boolean

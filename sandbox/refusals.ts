@@ -41,7 +41,7 @@ const REFUSALS = {
   defaultGroup: [15001, '默认分组不能删除', 'The default group can’t be deleted.'],
 } satisfies Record<string, [code: number, zh: string, en: string]>
 
-export type RefusalName = keyof typeof REFUSALS
+type RefusalName = keyof typeof REFUSALS
 export type ServiceLanguage = 'zh' | 'en'
 
 /** The service says no: the reply carries the code and a readable message. */

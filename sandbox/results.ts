@@ -12,8 +12,7 @@ const NORMAL_RATE = 50
 
 /**
  * Gives a task its result. Speech is a sound as long as the text, a picture is drawn from the prompt, a generated video
- * is always the same clip; every video tool
- * gives back the user's own video, since nothing here can change one.
+ * is always the same clip; every video tool gives back the user's own video, since nothing here can change one.
  */
 export function finishTask(sandbox: Sandbox, task: Task, user: User) {
   const { files } = sandbox

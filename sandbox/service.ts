@@ -39,7 +39,7 @@ const FAMILIES = [
   projectRoutes,
 ]
 
-export interface LogEntry {
+interface LogEntry {
   time: string
   method: string
   path: string

@@ -1,5 +1,5 @@
 import type { VoiceRecord } from '../src/session/records.ts'
-import { LANGUAGES } from './routes/options.ts'
+import { LANGUAGES } from './languages.ts'
 
 const [MALE, FEMALE] = [1, 2]
 

@@ -61,7 +61,7 @@ export class AppController {
     localizedMessage(key, this.state.locale, params)
 
   /** Whether somebody is signed in; to a guest it offers sign-in. */
-  signedIn = () => {
+  requireSignIn = () => {
     const signedIn = this.models.flow.owner > 0
     if (!signedIn) this.state.showLogin = true
     return signedIn

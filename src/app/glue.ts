@@ -14,7 +14,7 @@ export class Glue {
   /** Opens the library's import sheet and picks files for it. */
   importMedia = async (kind: PickKind, album = false) => {
     const { models, runner, state } = this.app
-    if (!this.app.signedIn()) return
+    if (!this.app.requireSignIn()) return
     state.importOpen = true
     await runner.run(() => models.mediaImport.choose(kind, MAX_IMPORT, album))
   }

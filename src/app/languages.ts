@@ -30,7 +30,7 @@ export class Languages {
     this.#label(code, this.#lists[list].find((option) => option.value === code)?.name ?? code)
 
   open = async (list: LanguageList) => {
-    if (!this.app.signedIn()) return
+    if (!this.app.requireSignIn()) return
     this.app.state.languagePicker = list
     if (this.#lists[list].length) return
     await this.app.runner.run(this.load)

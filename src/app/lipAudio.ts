@@ -8,7 +8,7 @@ export class LipAudio {
 
   upload = async () => {
     const { models, runner, sources } = this.app
-    if (!this.app.signedIn()) return
+    if (!this.app.requireSignIn()) return
     await runner.run(async () => {
       const { collections, mediaImport } = models
       const assetId = await mediaImport.uploadOne('audio', (file) => sources.check(file, LIP_AUDIO_LIMIT))
@@ -17,7 +17,7 @@ export class LipAudio {
   }
 
   pickLibrary = () => {
-    if (this.app.signedIn()) this.app.state.audioPickerOpen = true
+    if (this.app.requireSignIn()) this.app.state.audioPickerOpen = true
   }
 
   select = ([asset]: AssetRecord[]) =>

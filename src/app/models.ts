@@ -28,7 +28,5 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     batch: new BatchTaskStore(platform, library, owner),
     personSwap: new PersonSwapStore(platform, library, session),
   }
-  return { guard, flow, ...features, features: Object.values(features) as { clear: () => void }[] }
+  return { guard, flow, ...features, features: Object.values(features) }
 }
-
-export type Models = ReturnType<typeof createModels>

@@ -221,7 +221,7 @@ export class Sources {
   /** New videos need a signed-in user whose earlier submission has its outcome. */
   #takesVideos() {
     const { models, resume, state, t } = this.app
-    if (!this.app.signedIn()) return false
+    if (!this.app.requireSignIn()) return false
     const free = !resume.unfinished && !models.batch.busy
     if (!free) state.notice = t('pendingHint')
     return free

@@ -29,7 +29,7 @@ export class Swap {
 
   pickImage = async () => {
     const { models, runner, sources } = this.app
-    if (!this.app.signedIn()) return
+    if (!this.app.requireSignIn()) return
     await runner.run(async () => {
       const image = await models.flow.uploadImage((picked) => sources.check(picked, PORTRAIT_LIMIT))
       await this.#takePortrait(image.fileId, 0, image.path)
@@ -37,7 +37,7 @@ export class Swap {
   }
 
   pickImageLibrary = () => {
-    if (this.app.signedIn()) this.app.state.imagePickerOpen = true
+    if (this.app.requireSignIn()) this.app.state.imagePickerOpen = true
   }
 
   selectPortrait = ([asset]: AssetRecord[]) =>

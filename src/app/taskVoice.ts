@@ -6,7 +6,7 @@ export class TaskVoice {
   constructor(private readonly app: AppController) {}
 
   pick = () => {
-    if (this.app.signedIn()) this.app.state.voicePickerOpen = true
+    if (this.app.requireSignIn()) this.app.state.voicePickerOpen = true
   }
 
   choose = (voice: VoiceRecord) =>

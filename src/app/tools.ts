@@ -38,7 +38,7 @@ export class Tools {
     state.selectedTool = tool
     quotes.reset()
     navigation.go('create')
-    if (this.app.signedIn()) await sources.load()
+    if (this.app.requireSignIn()) await sources.load()
   }
 
   /** Opens a tool with assets of the library as its sources. */

@@ -14,7 +14,7 @@ export class Works {
   moreWorks = () => this.#listWorks((works) => works.more())
 
   openWorks = async () => {
-    if (!this.app.signedIn()) return
+    if (!this.app.requireSignIn()) return
     this.resetScope()
     this.app.navigation.go('works')
     await this.loadWorks()

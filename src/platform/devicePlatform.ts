@@ -25,7 +25,6 @@ export const devicePlatform: PlatformAdapter = {
   stream: serviceStream(send),
   chooseVideo,
   chooseImage,
-  holdUpload: () => () => {},
   upload,
   saveVideo,
   saveImage,

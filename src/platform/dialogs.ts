@@ -14,7 +14,7 @@ export interface Dialog {
   answer: (action?: number) => void
 }
 
-export interface Question {
+interface Question {
   title: string
   text?: string
   confirm: string

@@ -106,7 +106,7 @@ async function keptFile(path: string) {
 let folder: Promise<FileSystemDirectoryHandle> | undefined
 
 /** The folder of kept files, tidied once before its first use. */
-export function mediaFolder() {
+function mediaFolder() {
   return (folder ??= openFolder())
 }
 

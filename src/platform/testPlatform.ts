@@ -50,7 +50,6 @@ export function testPlatform(service: LocalService, overrides: Partial<PlatformA
     inspectAudio,
     upload: (ticket, path, onProgress) => uploadInProcess(send, ticket, path, onProgress),
     supportImage: supportImageUpload(send),
-    holdUpload: () => () => {},
     recordAudio(onStart) {
       onStart()
       const end = new AbortController()

@@ -17,7 +17,7 @@ import { messageOf } from './messageOf'
 import { Model } from './Model'
 import type { SessionFlow } from './SessionFlow'
 
-export type AuthMode = 'sms' | 'password' | 'forgot'
+type AuthMode = 'sms' | 'password' | 'forgot'
 export type RecoveryChannel = 'phone' | 'email'
 
 const COOLDOWN_MS = 60_000

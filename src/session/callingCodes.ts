@@ -1,4 +1,4 @@
-export interface CallingCode {
+interface CallingCode {
   code: string
   zh: string
   en: string

@@ -17,7 +17,7 @@ export const LIP_AUDIO_LIMIT: MediaConstraint = {
 export const SWAP_GENERATION_MODEL = 'wan3_0_video'
 export const SWAP_RESOLUTION = '720P'
 
-export interface MediaRejection {
+interface MediaRejection {
   key: string
   params: Record<string, string | number>
 }

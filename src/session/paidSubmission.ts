@@ -1,7 +1,7 @@
 import { ServiceError } from '@/platform/ServiceError'
 
 /** What one feature brings to a paid submission: how its record is kept, and its two requests. */
-export interface PaidSubmission {
+interface PaidSubmission {
   /** Stores on the device whether the submission may have reached the service. A failed write stops the submission. */
   mark: (started: boolean) => void
   /** Asks the service for the task of the request id. */

@@ -6,7 +6,7 @@ import { isRefusal } from '@/session/paidSubmission'
 import type { AssetRecord } from '@/session/records'
 import { AssetPreviews } from './AssetPreviews'
 
-export type LibrarySheet =
+type LibrarySheet =
   | ''
   | 'groups'
   | 'group-edit'

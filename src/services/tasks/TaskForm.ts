@@ -21,9 +21,9 @@ export interface NormalizedRegion {
 }
 
 /** One new voice for everybody, each speaker's own voice, or new subtitles only. */
-export type TranslationMode = 'dub-single' | 'dub-multi' | 'subtitle'
+type TranslationMode = 'dub-single' | 'dub-multi' | 'subtitle'
 /** Where the source subtitles are taken from: the speech, or the text on the screen. */
-export type SubtitleSource = 'audio' | 'screen'
+type SubtitleSource = 'audio' | 'screen'
 
 const DRAWN_REGION = 2
 const SINGLE_VIDEO_TYPE: Record<string, number> = { erase: ERASE, face: FACE_SWAP, lip: LIP_SYNC }

@@ -42,7 +42,7 @@ export function mediaInfoLine({ mediaInnerParam }: AssetRecord) {
   }
 }
 
-export interface PickLimits {
+interface PickLimits {
   kinds: AssetKind[]
   maxSizeMB: number
   /** Seconds. */

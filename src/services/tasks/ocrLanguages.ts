@@ -1,7 +1,7 @@
 type Script = 'latin' | 'japanese' | 'han'
 
 /** A language whose on-screen subtitles can be read. */
-export interface OcrLanguage {
+interface OcrLanguage {
   code: string
   name: string
   script: Script
