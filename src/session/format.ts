@@ -1,9 +1,6 @@
-const KIB = 1024
-const UNITS: [from: number, unit: string][] = [
-  [KIB ** 3, 'GB'],
-  [KIB ** 2, 'MB'],
-  [KIB, 'KB'],
-]
+const KILOBYTE = 1024
+export const MEGABYTE = KILOBYTE ** 2
+const GIGABYTE = KILOBYTE ** 3
 
 /** Minutes and seconds of a media time, "—" when there is none. */
 export function mediaTime(seconds: number) {
@@ -11,7 +8,21 @@ export function mediaTime(seconds: number) {
   return `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`
 }
 
+/** An asset's length with two digits for its minutes too, so that lengths stand under each other. */
+export function durationText(timeSpan: string | number) {
+  return mediaTime(Number(timeSpan)).replace(/^\d:/, '0$&')
+}
+
 export function fileSize(bytes: number) {
-  const [from, unit] = UNITS.find(([limit]) => bytes >= limit) ?? []
-  return from ? `${(bytes / from).toFixed(1)} ${unit}` : `${bytes} B`
+  if (bytes < KILOBYTE) return `${bytes} B`
+  return bytes < MEGABYTE ? `${(bytes / KILOBYTE).toFixed(1)} KB` : sizeText(bytes)
+}
+
+/** The size of media, never in less than megabytes. */
+export function sizeText(bytes: number) {
+  return bytes < GIGABYTE ? megabytes(bytes) : `${(bytes / GIGABYTE).toFixed(1)} GB`
+}
+
+export function megabytes(bytes: number) {
+  return `${(bytes / MEGABYTE).toFixed(1)} MB`
 }

@@ -1,6 +1,6 @@
+import { MEGABYTE } from './format'
 import type { AssetRecord, MediaConstraint, MediaInfo } from './records'
 
-const MEGABYTE = 1_048_576
 /** Swap sources of up to 15 seconds have a size limit of their own. */
 const SHORT_REPLACEMENT = { seconds: 15, maxSizeMB: 100 }
 

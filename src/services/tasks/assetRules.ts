@@ -1,10 +1,8 @@
 import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
 import { TOOL_CATALOG } from '@/session/catalog'
+import { MEGABYTE } from '@/session/format'
 import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
 import type { AssetKind, AssetRecord, MediaConstraint } from '@/session/records'
-
-const MEGABYTE = 1024 ** 2
-const GIGABYTE = 1024 ** 3
 
 export const ASSET_KINDS: AssetKind[] = ['video', 'audio', 'image']
 
@@ -18,18 +16,6 @@ const KIND_TOOLS: Record<AssetKind, string[]> = {
 export function toolChoices(kind: string) {
   const keys = KIND_TOOLS[kind as AssetKind] ?? KIND_TOOLS.audio
   return TOOL_CATALOG.filter(({ key }) => keys.includes(key))
-}
-
-/** Minutes and seconds of two digits each, "—" when there is no duration. */
-export function durationText(timeSpan: string | number) {
-  const seconds = Number(timeSpan)
-  if (!(seconds > 0)) return '—'
-  const [minutes, rest] = [Math.floor(seconds / 60), Math.floor(seconds % 60)]
-  return [minutes, rest].map((part) => String(part).padStart(2, '0')).join(':')
-}
-
-export function sizeText(bytes: number) {
-  return bytes >= GIGABYTE ? `${(bytes / GIGABYTE).toFixed(1)} GB` : `${(bytes / MEGABYTE).toFixed(1)} MB`
 }
 
 /** Pixels, codec and sample rate, as far as the service knows them. */
