@@ -101,10 +101,6 @@ export class AppController {
       keepSetting(STORED_LOCALE_KEY, locale)
     })
 
-  openLegal = (kind: string) => {
-    if (kind === 'terms' || kind === 'privacy') this.state.legalKind = kind
-  }
-
   copyUrl = async (text: string) => {
     try {
       await navigator.clipboard.writeText(text)

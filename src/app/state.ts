@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import { appLocale } from '@/i18n/texts'
 import { TOOL_CATALOG } from '@/session/catalog'
+import type { LegalKind } from '@/session/legalPage'
 import type { AssetRecord, CostQuote, VoiceRecord, WorkRecord } from '@/session/records'
 import { storedTheme } from './theme'
 
@@ -37,7 +38,7 @@ export const TABS: { key: TabName; icon: string }[] = [
 /** What belongs to the signed-in user and ends with the session. */
 function sessionState() {
   return {
-    legalKind: '' as '' | 'terms' | 'privacy',
+    legalKind: '' as '' | LegalKind,
     submitConfirm: false,
     /** A confirmed task is on its way, from the last checks to the task's id. */
     submitting: false,

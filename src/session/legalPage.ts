@@ -1,3 +1,5 @@
+export type LegalKind = 'terms' | 'privacy'
+
 export interface LegalParagraph {
   text: string
   heading: boolean

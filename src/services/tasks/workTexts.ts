@@ -4,6 +4,16 @@ import type { WorkRecord } from '@/session/records'
 
 const STATUS_KEYS: Record<string, string> = { '': 'all', 0: 'processing', 1: 'success', 2: 'failed' }
 
+const STATES: Record<number, { text: string; tone: string }> = {
+  1: { text: 'success', tone: 'status-success' },
+  2: { text: 'failed', tone: 'status-error' },
+}
+
+/** A flat text key and a look for the state; a work that has neither succeeded nor failed is on its way. */
+export function workState({ status }: WorkRecord) {
+  return STATES[status] ?? { text: 'processing', tone: 'status-pending' }
+}
+
 /** What the speakers' roles of an unfinished work wait for, by `castStatus`. */
 const CAST_KEYS: Record<number, string> = {
   0: 'castAwaitingDesc',
