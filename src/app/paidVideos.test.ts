@@ -3,7 +3,7 @@ import { troubleAt } from '@/platform/testPlatform'
 import { TOOL_CATALOG } from '@/session/catalog'
 import type { AssetRecord } from '@/session/records'
 import type { AppController } from './AppController'
-import { PHONE_NUMBER, reloadedApp, signedInApp } from './testApp'
+import { reloadedApp, signedInApp } from './testApp'
 
 type SignedIn = Awaited<ReturnType<typeof signedInApp>>
 
@@ -68,10 +68,10 @@ test.each(sweep)(
       const app = await reloadedApp(user.phone)
       await goOn(app)
       expect(app.resume.unfinished).toBe(false)
-      const { ledger, tasks } = user.service.state(PHONE_NUMBER)
+      const { charges, tasks } = user.account()
       expect([0, videos]).toContain(tasks.length)
       expect(new Set(tasks.map(({ assetId }) => assetId)).size).toBe(tasks.length)
-      expect(ledger.filter(({ type }) => type === 'charge')).toHaveLength(tasks.length)
+      expect(charges).toBe(tasks.length)
       await app.tools.openTool(toolOf('erase'))
       expect(app.sources.locked).toBe(false)
     }
@@ -86,7 +86,7 @@ test('a second confirmation during the checks of the first pays nothing more', a
   const first = app.quotes.confirmSubmit()
   expect([app.quotes.canSubmit, app.sources.locked]).toEqual([false, true])
   await Promise.all([first, app.quotes.confirmSubmit()])
-  expect(service.state(PHONE_NUMBER).tasks).toHaveLength(3)
+  expect(user.account().tasks).toHaveLength(3)
 })
 
 test('a task that one tab has lost sight of is not started again in another', async () => {
@@ -102,12 +102,12 @@ test('a task that one tab has lost sight of is not started again in another', as
   expect(other.resume.unfinished).toBe(true)
   await other.resume.open()
   expect([other.state.page, other.resume.unfinished]).toEqual(['home', false])
-  expect(user.service.state(PHONE_NUMBER).tasks).toHaveLength(1)
+  expect(user.account().tasks).toHaveLength(1)
 })
 
 test('a batch given up half way leaves the videos to choose that have no task', async () => {
   const user = await signedInApp()
-  const { app, service } = user
+  const { app } = user
   await WAYS.batch(user)
   // The limits and the first video pass.
   troubleAt(user, 3, 'refuse')
@@ -115,6 +115,6 @@ test('a batch given up half way leaves the videos to choose that have no task', 
   await app.resume.giveUpBatch()
   expect(app.models.batch.assets.map(({ name }) => name)).toEqual(['1.mp4', '2.mp4'])
   await app.quotes.confirmSubmit()
-  const { tasks } = service.state(PHONE_NUMBER)
+  const { tasks } = user.account()
   expect(tasks.map(({ assetName }) => assetName).toSorted()).toEqual(['0.mp4', '1.mp4', '2.mp4'])
 })

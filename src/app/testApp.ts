@@ -1,23 +1,46 @@
 import { testPlatform } from '@/platform/testPlatform'
+import type { PlatformAdapter } from '@/platform/types'
 import { createService } from '../../sandbox/service'
 import { AppController } from './AppController'
+import { createModels } from './models'
 
 export const PHONE_NUMBER = '13800138000'
 
-/** The whole app without its page, with a signed-in user and the local service behind it. */
-export async function signedInApp() {
+/** One phone whose user is signed in. Each run is the models after a reload, or in a further tab. */
+export async function signedInPhone(overrides: Partial<PlatformAdapter> = {}) {
   const service = createService()
-  const phone = testPlatform(service)
-  const app = new AppController(phone)
-  await app.navigation.show()
-  await phone.request('/user/sendCode', 'POST', { phone: PHONE_NUMBER, codeType: 'login' }, '', false)
-  await app.models.flow.login(PHONE_NUMBER, service.inbox(PHONE_NUMBER)[0]!.code, 'sms')
-  await app.navigation.login()
-  return { app, service, phone, state: app.state }
+  const phone = testPlatform(service, overrides)
+  const signIn = () => service.signIn(PHONE_NUMBER)
+  const credential = signIn()
+  const save = (document: object) => phone.secureSession!.write(JSON.stringify(document))
+  await save({ version: 1, ...credential })
+
+  const open = () => {
+    const models = createModels(phone, () => void models.flow.clearSession())
+    return models
+  }
+  const run = async () => {
+    const models = open()
+    await models.flow.restore()
+    return models
+  }
+  const sent = (path: string) => service.log().filter((entry) => entry.path.startsWith(path)).length
+  const account = () => {
+    const { ledger, tasks, ...rest } = service.state(PHONE_NUMBER)
+    return { ...rest, tasks, charges: ledger.filter(({ type }) => type === 'charge').length }
+  }
+  return { service, phone, signIn, credential, save, open, run, sent, account }
+}
+
+/** The whole app on such a phone, without its page. */
+export async function signedInApp() {
+  const user = await signedInPhone()
+  const app = await reloadedApp(user.phone)
+  return { ...user, app, state: app.state }
 }
 
 /** The app after its page was loaded again on the same phone. */
-export async function reloadedApp(phone: ReturnType<typeof testPlatform>) {
+export async function reloadedApp(phone: PlatformAdapter) {
   const app = new AppController(phone)
   await app.navigation.show()
   return app

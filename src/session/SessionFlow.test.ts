@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import { signedInPhone } from '@/app/testApp'
 import { troubleAt } from '@/platform/testPlatform'
 import type { PendingSpeechSubmission } from './pendingSpeech'
 import type { SessionFlow } from './SessionFlow'
-import { signedInPhone } from './testRuns'
 
 const SPEECH = { text: '城市从不入睡，它只是换了一种声音。', timbre: '101', language: 'zh', rate: 50 }
 const CREDITS = 20

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { signedInPhone } from '@/app/testApp'
 import type { SessionFlow } from './SessionFlow'
-import { signedInPhone } from './testRuns'
 
 type Phone = Awaited<ReturnType<typeof signedInPhone>>
 
