@@ -1,6 +1,6 @@
-import { ServiceError } from '@/platform/ServiceError'
 import type { PickedMedia, SubmissionRecovery, UploadTicket } from '@/platform/types'
 import { uuid4 } from '@/platform/uuid4'
+import { deliverFile } from './deliverFile'
 import { fastResult } from './fastResult'
 import { mediaInfoFromAsset, plainFormat } from './mediaConstraints'
 import { isNoTask, sendPaid, taskIdOf } from './paidSubmission'
@@ -77,14 +77,15 @@ export abstract class TaskWorkbench extends SignedSession {
       try {
         const ticket = await this.#ticket(video, recovery)
         check()
-        if (!ticket.complete && !(await this.#held(ticket.fileId))) {
-          check()
-          await this.#sendFile(ticket, video.path, check)
+        const slot = `/file/app-upload/${ticket.fileId}`
+        if (!ticket.complete) {
+          const complete = () => this.api(`${slot}/complete`, 'POST')
+          await deliverFile(complete, () => this.#sendFile(ticket, video.path, check))
         }
         check()
         this.progress = 100
         const body = { name: video.name, duration: video.duration }
-        const asset = await this.api<{ id: number }>(`/file/app-upload/${ticket.fileId}/asset`, 'POST', body)
+        const asset = await this.api<{ id: number }>(`${slot}/asset`, 'POST', body)
         if (replaced()) throw new Error('SESSION_CHANGED')
         recovery.assetId = asset.id
         this.note()
@@ -287,18 +288,8 @@ export abstract class TaskWorkbench extends SignedSession {
     return ticket
   }
 
-  /** Whether the service already holds the bytes; its refusal is the answer that it does not. */
-  async #held(fileId: number) {
-    try {
-      await this.api(`/file/app-upload/${fileId}/complete`, 'POST')
-      return true
-    } catch (error) {
-      if (error instanceof ServiceError && error.code !== 201) return false
-      throw error
-    }
-  }
-
   async #sendFile(ticket: UploadTicket, path: string, check: () => void) {
+    check()
     this.transfer = this.platform.upload(ticket, path, (percent) => {
       this.progress = percent
     })
@@ -309,7 +300,6 @@ export abstract class TaskWorkbench extends SignedSession {
       throw error
     }
     check()
-    await this.api(`/file/app-upload/${ticket.fileId}/complete`, 'POST')
   }
 
   async #checkTask(taskType: number, { imageS3Id, portraitAgreed, originalLang, destLang }: SubmissionInput) {

@@ -1,10 +1,10 @@
 import { releaseMedia } from '@/platform/mediaFiles'
 import type { PickedFile, PickKind, PlatformAdapter, TransferHandle, UploadTicket } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { deliverFile } from '@/session/deliverFile'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { isRefusal } from '@/session/paidSubmission'
 import { inOneTab } from './inOneTab'
 
 /** A local file on its way into the library. */
@@ -176,7 +176,10 @@ export class MediaImport extends Model {
       }
       const slot = `/file/app-upload/${file.fileId}`
       const ticket = await this.library.api<UploadTicket>(slot)
-      if (!ticket.complete) await this.#deliver(file, ticket, running)
+      if (!ticket.complete) {
+        const complete = () => this.library.api(`${slot}/complete`, 'POST')
+        await deliverFile(complete, () => this.#send(file, ticket, running))
+      }
       if (!running()) throw new Error('UPLOAD_CANCELLED')
       const body = { name, duration, projectId }
       const asset = await this.library.api<{ id: number }>(`${slot}/media-asset`, 'POST', body)
@@ -192,22 +195,12 @@ export class MediaImport extends Model {
     }
   }
 
-  /** Sends the bytes, unless the service turns out to have them already. */
-  async #deliver(file: ImportFile, ticket: UploadTicket, running: () => boolean) {
-    const complete = () => this.library.api(`/file/app-upload/${file.fileId}/complete`, 'POST')
-    try {
-      await complete()
-      return
-    } catch (error) {
-      // Only a refusal says that the bytes are missing.
-      if (!isRefusal(error)) throw error
-    }
+  async #send(file: ImportFile, ticket: UploadTicket, running: () => boolean) {
     if (!running()) throw new Error('UPLOAD_CANCELLED')
     this.transfer = this.platform.upload(ticket, file.path, (percent) => {
       if (running()) file.progress = percent
     })
     await this.transfer.done
-    await complete()
   }
 
   /** Another tab has uploaded or removed the file since it was stored. */
