@@ -4,9 +4,10 @@ import { fastResult } from './fastResult'
 import { Latest, whileSignedIn } from './Latest'
 import { messageOf } from './messageOf'
 import { Model } from './Model'
-import { PagedList } from './PagedList'
+import { PAGE_SIZE, PagedList } from './PagedList'
 import type {
   AssetRecord,
+  PageResult,
   RightsRecord,
   SessionCredential,
   StorageQuota,
@@ -46,8 +47,8 @@ export class AccountLibrary extends Model {
   readonly works = new PagedList<WorkRecord>((page, keyword, filter) =>
     this.api(this.#worksPath(page, keyword, filter)),
   )
-  readonly assets = new PagedList<AssetRecord>((page, keyword, filter) =>
-    this.api(this.#assetsPath(page, keyword, filter)),
+  readonly assets = new PagedList<AssetRecord>((page, keyword, kind) =>
+    this.assetPage(page, keyword, kind, this.assetProjectId),
   )
   readonly #latestAccount = new Latest(() => this.session())
   readonly #latestVoices = new Latest()
@@ -147,6 +148,15 @@ export class AccountLibrary extends Model {
     return this.api<Record<string, string>>('/file/create/temporary/urls', 'POST', { fileIds })
   }
 
+  /** Assets of one kind, in one group or in all. */
+  assetPage(page: number, keyword: string, kind: string, projectId: number | undefined) {
+    const path = listPath('/asset/list', page, keyword, [
+      ['kind', kind],
+      ['projectId', projectId],
+    ])
+    return this.api<PageResult<AssetRecord>>(path)
+  }
+
   async work(id: number) {
     return normalizeSpeechWork(await this.api<WorkRecord>(`/task/${id}`))
   }
@@ -194,13 +204,6 @@ export class AccountLibrary extends Model {
       ['assetId', assetId],
     ])
   }
-
-  #assetsPath(page: number, keyword: string, filter: string) {
-    return listPath('/asset/list', page, keyword, [
-      ['kind', filter],
-      ['projectId', this.assetProjectId],
-    ])
-  }
 }
 
 function listPath(
@@ -211,7 +214,7 @@ function listPath(
 ) {
   const set = filters.filter(([, value]) => value !== undefined && value !== '')
   const rest = set.map(([name, value]) => `&${name}=${value}`).join('')
-  return `${path}?page=${page}&size=20&keyword=${encodeURIComponent(keyword)}${rest}`
+  return `${path}?page=${page}&size=${PAGE_SIZE}&keyword=${encodeURIComponent(keyword)}${rest}`
 }
 
 /** A local "YYYY-MM-DD HH:MM:SS" as milliseconds since 1970. */

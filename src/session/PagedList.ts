@@ -3,6 +3,8 @@ import { messageOf } from './messageOf'
 import { Model } from './Model'
 import type { PageResult } from './records'
 
+export const PAGE_SIZE = 20
+
 type Loader<T> = (page: number, keyword: string, filter: string) => Promise<PageResult<T>>
 
 /** A collection loaded page by page; only the newest request may write. */
@@ -47,6 +49,14 @@ export class PagedList<T extends { id: unknown }> extends Model {
   /** Shows a record as it is now, where it is listed. */
   update(record: T) {
     this.records = this.records.map((known) => (known.id === record.id ? { ...known, ...record } : known))
+  }
+
+  /** Takes out a record that the service has deleted. */
+  remove(id: T['id']) {
+    this.records = this.records.filter((known) => known.id !== id)
+    this.total = Math.max(0, this.total - 1)
+    // Later records moved up, so the next page to load is the one that the loaded ones now end in.
+    this.page = Math.floor(this.records.length / PAGE_SIZE)
   }
 
   async #request(page: number, replace: boolean) {

@@ -38,7 +38,6 @@ export const ASSET_NAME_LENGTH = 255
 export const GROUP_NAME_LENGTH = 64
 export const GROUP_DESCRIPTION_LENGTH = 255
 const FAILED_STATUSES = [2, 3, 4]
-const WORKS_PER_PAGE = 20
 
 /** The groups, roles, counts and selections of the asset library, and every change to assets and works. */
 export class CollectionsStore extends Model {
@@ -172,11 +171,7 @@ export class CollectionsStore extends Model {
   async deleteWork(work: WorkRecord) {
     if (work.deletable === false) throw new Error('TASK_RUNNING')
     await this.#write(`/task/${work.id}`, 'DELETE')
-    const { works } = this.library
-    works.records = works.records.filter(({ id }) => id !== work.id)
-    works.total = Math.max(0, works.total - 1)
-    // Later works moved up, so the next page to load is the one that the loaded works now end in.
-    works.page = Math.floor(works.records.length / WORKS_PER_PAGE)
+    this.library.works.remove(work.id)
     this.selectedWorks = this.selectedWorks.filter((id) => id !== work.id)
   }
 
