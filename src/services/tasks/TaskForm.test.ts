@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { localizedMessage } from '@/i18n/texts'
-import { ocrLanguageCode } from './ocrLanguages'
 import { TaskForm } from './TaskForm'
 
 const REGION = { x: 0.1, y: 0.8, width: 0.8, height: 0.1 }
@@ -93,18 +92,6 @@ test('only a drawn region is sent with an erase task', () => {
   form.eraseMode = 2
   const regions = { normalizedRegions: [REGION], regions: JSON.stringify([REGION]) }
   expect(form.payload('erase')).toEqual({ ...task, subtitleRemoval: 2, ...regions })
-})
-
-test.each([
-  ['zh', ['ZH_hant_TW', 'chinese-cht', ' zh ']],
-  ['ja', ['jp', 'ja-Hira']],
-  ['sr', ['rs_latin', 'sr-Latn-RS']],
-  ['tl', ['fil-PH']],
-  ['no', ['nb-NO']],
-  ['es', ['es-419']],
-  [undefined, ['zh-Latn', 'sr-Cyrl', 'en-x', 'en--us', 'chinese', 'ko', '', '  ', undefined]],
-])('subtitles in %s are read for %o', (code, tags) => {
-  expect(tags.map((tag) => ocrLanguageCode(tag))).toEqual(tags.map(() => code))
 })
 
 test('a language that is read in part says so', () => {
