@@ -5,6 +5,6 @@ const TONES = 10
 /** The class of a voice's own colours, the same on every screen. */
 export function voiceTone({ id, name }: Pick<VoiceRecord, 'id' | 'name'>) {
   let hash = 0
-  for (const unit of String(id || name).split('')) hash = (Math.imul(31, hash) + unit.charCodeAt(0)) >>> 0
+  for (const unit of (id || name).split('')) hash = (Math.imul(31, hash) + unit.charCodeAt(0)) >>> 0
   return `voice-tone-${hash % TONES}`
 }
