@@ -35,8 +35,8 @@ export class Navigation {
   }
 
   back = () => {
-    const { detail, models, runner, state } = this.app
-    if (models.flow.busy) return
+    const { detail, runner, sources, state } = this.app
+    if (sources.working) return
     state.notice = ''
     this.#enter(this.#stack.pop() ?? 'home', true)
     if (state.page === 'detail') void detail.refresh()
@@ -44,8 +44,8 @@ export class Navigation {
   }
 
   switchTab = (tab: TabName) => {
-    const { models, runner, state, works } = this.app
-    if (models.flow.busy) return
+    const { models, runner, sources, state, works } = this.app
+    if (sources.working) return
     const again = state.page === tab
     state.notice = ''
     this.#stack = []
@@ -68,14 +68,14 @@ export class Navigation {
 
   /** Takes the back key: closes the topmost thing that is open, else goes back. False leaves the app. */
   backPress = (): boolean => {
-    const { models, state, taskVoice } = this.app
-    const { flow, mediaImport } = models
+    const { models, sources, state, taskVoice } = this.app
+    const { mediaImport } = models
     const steps: [open: unknown, close: () => void][] = [
       [state.regionOpen, () => (state.regionOpen = false)],
       [state.voicePickerOpen, taskVoice.closePicker],
       [state.importOpen, () => (mediaImport.busy ? mediaImport.cancel() : (state.importOpen = false))],
       [state.legalKind, () => (state.legalKind = '')],
-      [flow.busy, () => undefined],
+      [sources.working, () => undefined],
       [state.submitConfirm, () => (state.submitConfirm = false)],
       [state.languagePicker, () => (state.languagePicker = '')],
       [state.showLogin, () => this.#leaveSignIn()],

@@ -78,15 +78,16 @@ test.each(sweep)(
   },
 )
 
-test('a second confirmation during the checks of the first pays nothing more', async () => {
+test('a confirmed task is paid once and as it was confirmed, whatever is tapped during its checks', async () => {
   const user = await signedInApp()
   const { app, service } = user
   await WAYS.batch(user)
   service.fault({ method: 'GET', path: '/user/right/video/param/limit', effect: 'delay', ms: 50 })
   const first = app.quotes.confirmSubmit()
   expect([app.quotes.canSubmit, app.sources.locked]).toEqual([false, true])
-  await Promise.all([first, app.quotes.confirmSubmit()])
-  expect(user.account().tasks).toHaveLength(3)
+  app.navigation.back()
+  await Promise.all([first, app.quotes.confirmSubmit(), app.tools.openTool(toolOf('erase'))])
+  expect(user.account().tasks.map(({ taskType }) => taskType)).toEqual([1, 1, 1])
 })
 
 test('a task that one tab has lost sight of is not started again in another', async () => {

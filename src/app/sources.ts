@@ -139,7 +139,7 @@ export class Sources {
     void this.#loadAddress().catch(() => {})
   }
 
-  /** The form's work is being uploaded or sent. */
+  /** The form's work is being uploaded or sent; until it is done, it keeps its page. */
   get working() {
     const { batch, flow, personSwap } = this.app.models
     return this.app.state.submitting || flow.busy || batch.busy || personSwap.busy

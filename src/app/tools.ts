@@ -32,7 +32,7 @@ export class Tools {
       navigation.go(page)
       return
     }
-    if (flow.busy) return
+    if (sources.working) return
     if (flow.submissionUnknown) return resume.resume()
     if (flow.recovery?.submitStarted) await runner.run(() => flow.startDraft())
     state.selectedTool = tool
