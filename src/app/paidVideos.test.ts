@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { troubleAt } from '@/platform/testPlatform'
 import { TOOL_CATALOG } from '@/session/catalog'
 import type { AssetRecord } from '@/session/records'
@@ -88,6 +88,22 @@ test('a confirmed task is paid once and as it was confirmed, whatever is tapped 
   app.navigation.back()
   await Promise.all([first, app.quotes.confirmSubmit(), app.tools.openTool(toolOf('erase'))])
   expect(user.account().tasks.map(({ taskType }) => taskType)).toEqual([1, 1, 1])
+})
+
+test('a video chosen right after an upload is the one that is priced and paid', async () => {
+  const user = await signedInApp()
+  const { app, phone, service } = user
+  const { batch, flow } = app.models
+  const library = await importVideos(user, 1)
+  await app.tools.openTool(toolOf('erase'))
+  phone.pick({ name: 'new.mp4', ...VIDEO })
+  await app.sources.choose()
+  service.fault({ method: 'GET', path: '/asset/*', effect: 'delay', ms: 50 })
+  const upload = app.sources.upload()
+  await vi.waitFor(() => expect([flow.busy, flow.progress]).toEqual([false, 100]))
+  await app.sources.selectVideoAssets(library)
+  await upload
+  expect(batch.assets.map(({ id }) => id)).toEqual([flow.recovery!.assetId])
 })
 
 test('a task that one tab has lost sight of is not started again in another', async () => {

@@ -92,8 +92,11 @@ export class Sources {
       if (flow.video) this.check(flow.video, this.videoConstraint)
       await flow.upload()
       quotes.reset()
+      const id = flow.recovery?.assetId ?? 0
       // The video is known well enough without the library's description of it.
-      const asset = await collections.assetDetail(flow.recovery?.assetId ?? 0).catch(() => undefined)
+      const asset = await collections.assetDetail(id).catch(() => undefined)
+      // Another video may have been chosen meanwhile.
+      if (flow.recovery?.assetId !== id) return
       this.#takeBatch(asset ? [asset] : [])
       await quotes.estimate()
     }, 'imported')
@@ -118,6 +121,7 @@ export class Sources {
   useVideos(assets: AssetRecord[]) {
     const { models, resume } = this.app
     if (resume.unfinished) throw new Error('SUBMIT_UNKNOWN')
+    if (this.working) throw new Error('BUSY')
     for (const asset of assets) this.checkAsset(asset)
     models.batch.setAssets(assets, this.taskType)
     models.flow.useAsset(assets[0]!)
@@ -133,6 +137,7 @@ export class Sources {
     await this.app.runner.background(async () => {
       const ids = new Set([recovery.assetId, ...personSwap.pendingVideos])
       const assets = await Promise.all([...ids].map((id) => collections.assetDetail(id)))
+      if (flow.video || flow.recovery?.assetId !== recovery.assetId) return
       if (!batch.assets.some(({ id }) => id === recovery.assetId)) batch.assets = assets
       flow.reuseAsset(assets[0]!)
     })
