@@ -106,6 +106,25 @@ test('a video chosen right after an upload is the one that is priced and paid', 
   expect(batch.assets.map(({ id }) => id)).toEqual([flow.recovery!.assetId])
 })
 
+test('a video given up while its submission is still on its way is charged once when it is sent again', async () => {
+  const user = await signedInApp()
+  const { app, phone } = user
+  await WAYS.batch(user)
+  const { request } = phone
+  let arrive: (() => unknown) | undefined
+  phone.request = (path, method, ...rest) => {
+    const last = user.account().tasks.length === 2
+    if (arrive || !last || method !== 'POST') return request(path, method, ...rest)
+    arrive = () => request(path, method, ...rest)
+    return Promise.reject(new Error('request:fail timeout'))
+  }
+  await app.quotes.confirmSubmit()
+  await app.resume.giveUpBatch()
+  await arrive?.()
+  await app.quotes.confirmSubmit()
+  expect([app.state.page, user.account().tasks.length]).toEqual(['home', 3])
+})
+
 test('a task that one tab has lost sight of is not started again in another', async () => {
   const user = await signedInApp()
   await WAYS.single(user)

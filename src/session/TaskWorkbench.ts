@@ -1,9 +1,8 @@
 import type { PickedMedia, SubmissionRecovery, UploadTicket } from '@/platform/types'
-import { uuid4 } from '@/platform/uuid4'
 import { deliverFile } from './deliverFile'
 import { fastResult } from './fastResult'
 import { mediaInfoFromAsset, plainFormat } from './mediaConstraints'
-import { isNoTask, sendPaid, taskIdOf } from './paidSubmission'
+import { giveUpRequest, isNoTask, newRequestId, sendPaid, taskIdOf } from './paidSubmission'
 import type { AssetRecord, CostQuote, PageResult, TaskStatus, WorkRecord } from './records'
 import { SignedSession } from './SignedSession'
 import { taskQuoteBody, type TaskFields } from './taskQuote'
@@ -131,6 +130,8 @@ export abstract class TaskWorkbench extends SignedSession {
     if (this.busy) throw new Error('BUSY')
     if (!recovery || !this.submissionUnknown || !this.unclaimed) throw new Error('SUBMIT_UNKNOWN')
     recovery.submitStarted = false
+    const { assetId, requestId, taskType } = recovery
+    if (requestId) giveUpRequest(assetId, taskType ?? ERASE, requestId)
     this.note()
     this.unclaimed = false
     this.recoveryError = ''
@@ -181,9 +182,9 @@ export abstract class TaskWorkbench extends SignedSession {
       await this.#checkPrice(taskType, input)
       if (replaced()) throw new Error('SESSION_CHANGED')
 
-      recovery.requestId ??= uuid4()
-      recovery.taskType = taskType
-      const { requestId } = recovery
+      const newId = newRequestId(recovery.assetId, taskType)
+      const requestId = (recovery.taskType === taskType && recovery.requestId) || newId
+      Object.assign(recovery, { requestId, taskType })
       const taskId = await sendPaid({
         mark: (started) => {
           recovery.submitStarted = started

@@ -1,4 +1,5 @@
 import { ServiceError } from '@/platform/ServiceError'
+import { uuid4 } from '@/platform/uuid4'
 
 /** What one feature brings to a paid submission: how its record is kept, and its two requests. */
 interface PaidSubmission {
@@ -13,6 +14,21 @@ interface PaidSubmission {
 /** The id in a reply that names a task, else 0. */
 export function taskIdOf(reply: unknown) {
   return typeof reply === 'number' && Number.isSafeInteger(reply) && reply > 0 ? reply : 0
+}
+
+/** By video and kind of task. What the service does not know yet may still be on its way there. */
+const givenUp = new Map<string, string>()
+
+export function giveUpRequest(videoId: number, kind: number | string, requestId: string) {
+  givenUp.set(`${videoId} ${kind}`, requestId)
+}
+
+/** The request id of a new task; the one that was given up before it, so that both can't be charged. */
+export function newRequestId(videoId: number, kind: number | string) {
+  const task = `${videoId} ${kind}`
+  const requestId = givenUp.get(task) ?? uuid4()
+  givenUp.delete(task)
+  return requestId
 }
 
 /**

@@ -1,4 +1,4 @@
-import { uuid4 } from '@/platform/uuid4'
+import { newRequestId } from '@/session/paidSubmission'
 import type { AssetRecord, CostQuote, MediaLimits } from '@/session/records'
 import type { TaskFields } from '@/session/taskQuote'
 import { ERASE, VIDEO_TASKS } from '@/session/taskTypes'
@@ -75,7 +75,7 @@ export class BatchTaskStore extends PaidQueue<BatchItem> {
     if (!costs.every(isCredits) || sum !== total) throw new Error('QUOTE_CHANGED')
     await this.start(
       this.assets.map((asset, index) => ({
-        requestId: uuid4(),
+        requestId: newRequestId(asset.id, task.taskType),
         asset,
         params: { ...task, assetId: asset.id },
         credits: costs[index]!,
@@ -102,6 +102,10 @@ export class BatchTaskStore extends PaidQueue<BatchItem> {
 
   protected videoId({ asset }: BatchItem) {
     return asset.id
+  }
+
+  protected kind({ params }: BatchItem) {
+    return params.taskType
   }
 }
 

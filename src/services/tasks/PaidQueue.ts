@@ -3,7 +3,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { isNoTask, sendPaid, taskIdOf } from '@/session/paidSubmission'
+import { giveUpRequest, isNoTask, sendPaid, taskIdOf } from '@/session/paidSubmission'
 import { inOneTab } from './inOneTab'
 
 /** One video's task of a submission. */
@@ -50,6 +50,8 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
   protected abstract send(item: Item): Promise<unknown>
   /** The source video of an item. */
   protected abstract videoId(item: Item): number
+  /** What is done to the video. */
+  protected abstract kind(item: Item): number | string
   /** Fails when an item may not be sent now. */
   protected async check(_item: Item): Promise<void> {}
 
@@ -105,6 +107,9 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
           failure ??= error
         }
         if (!current()) return
+      }
+      for (const item of pending.items) {
+        if (!item.started) giveUpRequest(this.videoId(item), this.kind(item), item.requestId)
       }
       pending.items = pending.items.filter(({ started }) => started)
       videos = this.pendingVideos

@@ -1,10 +1,10 @@
 import { ServiceError } from '@/platform/ServiceError'
 import type { PlatformAdapter } from '@/platform/types'
-import { uuid4 } from '@/platform/uuid4'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { SWAP_GENERATION_MODEL, SWAP_RESOLUTION } from '@/session/mediaConstraints'
 import { messageOf } from '@/session/messageOf'
+import { newRequestId } from '@/session/paidSubmission'
 import type { AssetRecord, SessionCredential } from '@/session/records'
 import { type PaidItem, PaidQueue, type PaidRecord } from './PaidQueue'
 import { swapPrice } from './swapPrice'
@@ -114,7 +114,7 @@ export class PersonSwapStore extends PaidQueue<SwapItem> {
     const { product, title } = MODES[this.mode]
     await this.start(
       videos.map((video, index) => ({
-        requestId: uuid4(),
+        requestId: newRequestId(video.id, product),
         task: {
           prompt,
           product,
@@ -137,14 +137,18 @@ export class PersonSwapStore extends PaidQueue<SwapItem> {
     return items.length > 0 && items.length <= MAX_VIDEOS
   }
 
-  protected send({ task, requestId, credits }: SwapItem) {
-    const product = task.product ?? MODES[this.mode].product
-    const body = { task: { ...task, product }, requestId, authorizedCredits: credits }
+  protected send(item: SwapItem) {
+    const { task, requestId, credits } = item
+    const body = { task: { ...task, product: this.kind(item) }, requestId, authorizedCredits: credits }
     return this.library.api('/video/generation/edit/submissions', 'POST', body)
   }
 
   protected videoId({ task }: SwapItem) {
     return task.sourceVideoAssetId
+  }
+
+  protected kind({ task }: SwapItem) {
+    return task.product ?? MODES[this.mode].product
   }
 
   get #rate() {
