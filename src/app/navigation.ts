@@ -120,14 +120,12 @@ export class Navigation {
 
   /** What follows a sign-in or a restored session. */
   login = async () => {
-    const { models, runner, state, t, works } = this.app
+    const { models, resume, runner, state, t, works } = this.app
     models.mediaImport.restore()
     state.notice = ''
     if (models.flow.storageError) state.notice = t('securePersistenceFailed')
     state.showLogin = false
-    models.batch.restore()
-    models.personSwap.restoreAny()
-    if (models.personSwap.pending) state.faceMode = models.personSwap.mode
+    resume.restore()
     if (models.flow.recoveryError) state.notice = runner.errorText(models.flow.recoveryError)
     await Promise.all([works.loadAccount(), works.loadWorks()])
     await SIGNED_IN[state.page]?.(this.app)

@@ -102,9 +102,11 @@ export class Quotes {
   }
 
   async #send(cost: number) {
-    const { models, sources, swap } = this.app
+    const { models, resume, sources, swap } = this.app
     const { batch, flow } = models
     const { owner } = flow
+    resume.restore()
+    if (resume.unfinished) throw new Error('SUBMIT_UNKNOWN')
     await batch.loadLimits()
     this.#checkMedia()
     if (swap.isGenerated) {

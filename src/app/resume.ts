@@ -13,6 +13,14 @@ export class Resume {
     return Boolean(flow.submissionUnknown || batch.pending || personSwap.pending)
   }
 
+  /** Takes over the batch or swap that an earlier run or another tab has left unfinished. */
+  restore() {
+    const { models, state } = this.app
+    models.batch.restore()
+    models.personSwap.restoreAny()
+    if (models.personSwap.pending) state.faceMode = models.personSwap.mode
+  }
+
   /** Takes an unfinished submission up: a single one is looked up at once, the others show what can be done. */
   open = () => {
     if (this.app.models.flow.submissionUnknown) return this.resume()
