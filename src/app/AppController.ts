@@ -95,7 +95,7 @@ export class AppController {
 
   /** Every text follows at once, as soon as the other language is here. */
   setLocale = (locale: Locale) =>
-    this.runner.run(async () => {
+    this.runner.runAction(async () => {
       await loadTexts(locale)
       this.state.locale = locale
       keepSetting(STORED_LOCALE_KEY, locale)

@@ -20,7 +20,7 @@ export class Audition {
       }
       return
     }
-    this.stop()
+    this.stopAudio()
     if (!voice.auditionUrl) return
     const player = this.#open(voice.auditionUrl)
     state.currentVoice = voice
@@ -39,14 +39,14 @@ export class Audition {
   }
 
   /** Plays an asset's sound; the same address again stops it. */
-  playAudio = (url: string) => {
+  playAssetAudio = (url: string) => {
     const { state } = this.app
     const playing = state.playingAudioUrl === url
-    this.stop()
+    this.stopAudio()
     if (playing) return
     const player = this.#open(url)
     state.playingAudioUrl = url
-    player.addEventListener('ended', () => player === this.#player && this.stop())
+    player.addEventListener('ended', () => player === this.#player && this.stopAudio())
     this.#start(player)
   }
 
@@ -54,14 +54,14 @@ export class Audition {
   playWork = (taskId: number, name: string, url: string) =>
     this.play({ id: `task:${taskId}`, name, langName: '', auditionUrl: url })
 
-  seek = (seconds: number) => {
+  seekAudio = (seconds: number) => {
     const { state } = this.app
     if (!this.#player) return
     state.audioTime = Math.min(Math.max(0, seconds), state.audioDuration)
     this.#player.currentTime = state.audioTime
   }
 
-  stop = () => {
+  stopAudio = () => {
     const { state } = this.app
     this.#player?.pause()
     this.#player?.removeAttribute('src')
@@ -89,7 +89,7 @@ export class Audition {
 
   #fail(player: HTMLAudioElement) {
     if (player !== this.#player) return
-    this.stop()
+    this.stopAudio()
     this.app.state.notice = this.app.t('detailMediaFailed')
   }
 }

@@ -11,28 +11,28 @@ export class Detail {
 
   constructor(private readonly app: AppController) {}
 
-  get isImage() {
+  get detailIsImage() {
     return this.app.state.detail?.taskType === IMAGE_GENERATION
   }
 
-  get isAudio() {
+  get detailIsAudio() {
     return isAudioTaskType(this.app.state.detail?.taskType ?? 0)
   }
 
-  open = async (work: WorkRecord) => {
+  openWork = async (work: WorkRecord) => {
     const { navigation, state } = this.app
     state.detail = work
     state.detailSource = 'result'
     state.detailError = ''
     state.detailUrl = ''
     navigation.go('detail')
-    await this.refresh()
+    await this.refreshDetail()
   }
 
   openTaskId = (taskId: number) =>
-    this.app.runner.run(async () => this.open(await this.app.models.library.work(taskId)))
+    this.app.runner.runAction(async () => this.openWork(await this.app.models.library.work(taskId)))
 
-  refresh = async () => {
+  refreshDetail = async () => {
     const { models, runner, state, works } = this.app
     const { library, flow } = models
     const id = state.detail?.id
@@ -45,7 +45,7 @@ export class Detail {
       state.detail = { ...state.detail!, ...work }
       library.works.update(work)
       if (flow.recovery?.taskId === id) flow.task = { ...work, ...taskTexts(work) }
-      const shown = state.detailUrl || this.isAudio
+      const shown = state.detailUrl || this.detailIsAudio
       await Promise.all([works.loadCovers([work]), shown || this.#showMedia(current)])
       if (current()) state.detailError = ''
     } catch (error) {
@@ -57,18 +57,18 @@ export class Detail {
   }
 
   /** Plays the sound of a speech work; a second tap stops it. */
-  preview = async () => {
+  previewDetail = async () => {
     const { audition, models, state } = this.app
     const { detail } = state
     if (!detail) return
-    if (state.playingVoice === `task:${detail.id}`) return audition.stop()
+    if (state.playingVoice === `task:${detail.id}`) return audition.stopAudio()
     await this.#act(async (current) => {
       const { url } = await models.library.result(detail.id)
       if (current()) audition.playWork(detail.id, '', url)
     })
   }
 
-  setSource = async (source: DetailSource) => {
+  setDetailSource = async (source: DetailSource) => {
     const { state } = this.app
     if (!state.detail) return
     state.detailSource = source
@@ -78,14 +78,14 @@ export class Detail {
 
   /** Cancels or repeats the speaker-role step. */
   castAction = (kind: 'cancel' | 'rescan') =>
-    this.app.runner.run(async () => {
+    this.app.runner.runAction(async () => {
       const { models, navigation, state } = this.app
       if (!state.detail) return
       await models.library.api(`/task/${state.detail.id}/cast-${kind}`, 'POST')
-      await (kind === 'rescan' ? navigation.returnHome() : this.refresh())
+      await (kind === 'rescan' ? navigation.returnHome() : this.refreshDetail())
     })
 
-  save = async () => {
+  saveDetail = async () => {
     const { glue, models, state, works } = this.app
     const { detail } = state
     if (!detail || state.detailLoading) return
@@ -93,7 +93,7 @@ export class Detail {
       const result = await models.library.result(detail.id)
       if (!current()) return
       await works.save(detail, result)
-      glue.say(this.isAudio ? 'audioShared' : 'saved')
+      glue.say(this.detailIsAudio ? 'audioShared' : 'saved')
     })
   }
 
@@ -109,7 +109,7 @@ export class Detail {
     const { runner, state } = this.app
     const current = this.#latest.follow()
     state.detailLoading = true
-    await runner.run(() => action(current))
+    await runner.runAction(() => action(current))
     if (current()) state.detailLoading = false
   }
 

@@ -16,11 +16,11 @@ export class Glue {
     const { models, runner, state } = this.app
     if (!this.app.requireSignIn()) return
     state.importOpen = true
-    await runner.run(() => models.mediaImport.choose(kind, MAX_IMPORT, album))
+    await runner.runAction(() => models.mediaImport.choose(kind, MAX_IMPORT, album))
   }
 
   uploadMedia = () =>
-    this.app.runner.run(async () => {
+    this.app.runner.runAction(async () => {
       const { models, works } = this.app
       await models.mediaImport.upload()
       await works.loadAssets()

@@ -17,7 +17,7 @@ export class Languages {
   constructor(private readonly app: AppController) {}
 
   /** The open list, named for the user. */
-  get options() {
+  get languageOptions() {
     const { models, state } = this.app
     const list = state.languagePicker === 'original' ? 'original' : 'target'
     const readable = list === 'original' && models.taskForm.subtitleSource === 'screen'
@@ -26,19 +26,19 @@ export class Languages {
       .map((option) => ({ value: option.value, name: this.#label(option.value, option.name) }))
   }
 
-  nameOf = (code: string, list: LanguageList) =>
+  langName = (code: string, list: LanguageList) =>
     this.#label(code, this.#lists[list].find((option) => option.value === code)?.name ?? code)
 
   open = async (list: LanguageList) => {
     if (!this.app.requireSignIn()) return
     this.app.state.languagePicker = list
     if (this.#lists[list].length) return
-    await this.app.runner.run(this.load)
+    await this.app.runner.runAction(this.loadLanguageOptions)
     // The reason stands on the page, below the sheet.
     if (!this.#lists[list].length) this.app.state.languagePicker = ''
   }
 
-  select = (code: string) => {
+  selectLanguage = (code: string) => {
     const { models, quotes, state } = this.app
     if (state.languagePicker === 'original') models.taskForm.originalLang = code
     else models.taskForm.destLang = code
@@ -46,7 +46,7 @@ export class Languages {
     void quotes.estimate()
   }
 
-  load = async () => {
+  loadLanguageOptions = async () => {
     const { models, state } = this.app
     if (state.selectedTool.key !== 'translate') return
     const [original, target] = await Promise.all(

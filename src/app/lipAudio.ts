@@ -6,10 +6,10 @@ import type { AppController } from './AppController'
 export class LipAudio {
   constructor(private readonly app: AppController) {}
 
-  upload = async () => {
+  uploadLipAudio = async () => {
     const { models, runner, sources } = this.app
     if (!this.app.requireSignIn()) return
-    await runner.run(async () => {
+    await runner.runAction(async () => {
       const { collections, mediaImport } = models
       const assetId = await mediaImport.uploadOne('audio', (file) => sources.check(file, LIP_AUDIO_LIMIT))
       await this.use(await collections.assetDetail(assetId))
@@ -20,8 +20,8 @@ export class LipAudio {
     if (this.app.requireSignIn()) this.app.state.audioPickerOpen = true
   }
 
-  select = ([asset]: AssetRecord[]) =>
-    this.app.runner.run(async () => {
+  selectLipAudio = ([asset]: AssetRecord[]) =>
+    this.app.runner.runAction(async () => {
       if (asset) await this.use(asset)
     })
 

@@ -39,7 +39,7 @@ export class Navigation {
     if (sources.working) return
     state.notice = ''
     this.#enter(this.#stack.pop() ?? 'home', true)
-    if (state.page === 'detail') void detail.refresh()
+    if (state.page === 'detail') void detail.refreshDetail()
     runner.schedule()
   }
 
@@ -110,12 +110,12 @@ export class Navigation {
   hide = () => {
     this.shown = false
     this.app.runner.stop()
-    this.app.audition.stop()
+    this.app.audition.stopAudio()
   }
 
   dispose = () => {
     this.app.runner.stop()
-    this.app.audition.stop()
+    this.app.audition.stopAudio()
   }
 
   /** What follows a sign-in or a restored session. */
@@ -133,7 +133,7 @@ export class Navigation {
   }
 
   logout = () =>
-    this.app.runner.run(async () => {
+    this.app.runner.runAction(async () => {
       try {
         await this.app.models.flow.logout()
       } finally {
@@ -157,7 +157,7 @@ export class Navigation {
   #enter(page: PageName, returned = false) {
     const { audition, detail, state, works } = this.app
     LEAVING[state.page]?.(this.app)
-    audition.stop()
+    audition.stopAudio()
     detail.leave()
     state.submitConfirm = false
     this.returned = returned
@@ -180,9 +180,9 @@ export class Navigation {
     while (closeTopDialog());
     for (const model of models.features) model.clear()
     detail.leave()
-    quotes.reset()
+    quotes.resetQuote()
     resetSessionState(state)
-    audition.stop()
+    audition.stopAudio()
     this.#stack = []
     state.page = 'home'
     runner.stop()

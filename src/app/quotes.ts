@@ -37,7 +37,7 @@ export class Quotes {
     return quoteError || (short ? this.app.t('insufficient') : '')
   }
 
-  reset = () => {
+  resetQuote = () => {
     const { state } = this.app
     this.#latest.drop()
     this.#quotedSignature = ''
@@ -51,7 +51,7 @@ export class Quotes {
   /** Works the price out anew; the newest inputs win. */
   estimate = async () => {
     const { models, runner, state } = this.app
-    this.reset()
+    this.resetQuote()
     if (!models.flow.owner || !models.flow.video) return
     const current = this.#latest.begin()
     state.quoteLoading = true
@@ -59,7 +59,7 @@ export class Quotes {
       const quote = await this.#price(current)
       if (!current()) return
       state.quote = quote
-      this.#quotedSignature = quote ? this.#signature() : ''
+      this.#quotedSignature = quote ? this.#quoteSignature() : ''
     } catch (error) {
       if (current()) state.quoteError = runner.errorText(error)
     } finally {
@@ -71,7 +71,7 @@ export class Quotes {
   submit = () => {
     const { models, runner, state, t } = this.app
     const tool = state.selectedTool.key
-    if (this.#signature() !== this.#quotedSignature) {
+    if (this.#quoteSignature() !== this.#quotedSignature) {
       void this.estimate()
       state.notice = t('quoteChanged')
       return
@@ -90,7 +90,7 @@ export class Quotes {
     if (state.submitting) return
     const cost = state.quote?.cost ?? -1
     state.submitConfirm = false
-    await runner.run(async () => {
+    await runner.runAction(async () => {
       state.submitting = true
       try {
         await this.#send(cost)
@@ -122,7 +122,7 @@ export class Quotes {
   }
 
   /** Everything that the price depends on. */
-  #signature() {
+  #quoteSignature() {
     const { models, state } = this.app
     const { batch, flow, taskForm } = models
     return JSON.stringify({

@@ -42,7 +42,7 @@ export class Resume {
 
   /** Finds the task of the workbench's submission and shows what came of it. */
   resume = () =>
-    this.app.runner.run(async () => {
+    this.app.runner.runAction(async () => {
       const { detail, models, navigation, runner, state } = this.app
       const { flow } = models
       const unknown = flow.submissionUnknown
@@ -57,14 +57,14 @@ export class Resume {
       }
       const speech = SPEECH_TASKS.includes(flow.recovery?.taskType ?? 0)
       if (flow.task && unknown && !speech) return navigation.returnHome()
-      if (flow.task) return detail.open(this.#work())
+      if (flow.task) return detail.openWork(this.#work())
       navigation.go('create')
       runner.schedule()
     })
 
   /** Gives up a submission that the service does not know, so that the tools are free again. */
   giveUp = () =>
-    this.app.runner.run(async () => {
+    this.app.runner.runAction(async () => {
       const { models, quotes, sources } = this.app
       models.flow.giveUpSubmission()
       await sources.restoreVideo()
@@ -73,7 +73,7 @@ export class Resume {
 
   /** Drops the videos of a batch or swap that the service does not know. */
   giveUpBatch = () =>
-    this.app.runner.run(async () => {
+    this.app.runner.runAction(async () => {
       const { models, quotes, sources } = this.app
       const { batch, personSwap } = models
       sources.leaveOut(await (batch.pending ? batch : personSwap).giveUp())
@@ -86,7 +86,7 @@ export class Resume {
   resumePerson = () => this.#send(this.app.models.personSwap)
 
   #send(store: { sendPending: () => Promise<void>; pending?: unknown }) {
-    return this.app.runner.run(async () => {
+    return this.app.runner.runAction(async () => {
       const { models, navigation, sources, state } = this.app
       const { owner } = models.flow
       await store.sendPending()

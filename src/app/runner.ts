@@ -18,7 +18,7 @@ const POLLS: Partial<Record<PageName, Poll>> = {
   detail: {
     delay: 5000,
     due: ({ state }) => state.detail?.status === 0,
-    tick: ({ detail }) => detail.refresh(),
+    tick: ({ detail }) => detail.refreshDetail(),
   },
   home: {
     delay: 10_000,
@@ -34,7 +34,7 @@ export class Runner {
   constructor(private readonly app: AppController) {}
 
   /** Runs an action of the user. It never fails itself, so callers go on after a failure. */
-  async run(action: () => unknown, successKey = '') {
+  async runAction(action: () => unknown, successKey = '') {
     const { state } = this.app
     const { page } = state
     state.notice = ''

@@ -63,7 +63,7 @@ export class Sources {
     const { batch, collections, personSwap } = models
     await Promise.all([
       collections.loadScope(),
-      runner.background(languages.load),
+      runner.background(languages.loadLanguageOptions),
       runner.background(() => batch.loadLimits()),
       this.restoreVideo(),
       state.faceMode !== 'face' && !personSwap.models.length && personSwap.load(),
@@ -75,7 +75,7 @@ export class Sources {
     const { models, quotes, runner } = this.app
     const { batch, flow } = models
     if (!this.#takesVideos()) return
-    await runner.run(async () => {
+    await runner.runAction(async () => {
       await batch.loadLimits()
       await flow.choose((video) => this.check(video, this.videoConstraint))
       this.#takeBatch([])
@@ -85,13 +85,13 @@ export class Sources {
   }
 
   upload = () =>
-    this.app.runner.run(async () => {
+    this.app.runner.runAction(async () => {
       const { models, quotes } = this.app
       const { batch, collections, flow } = models
       await batch.loadLimits()
       if (flow.video) this.check(flow.video, this.videoConstraint)
       await flow.upload()
-      quotes.reset()
+      quotes.resetQuote()
       const id = flow.recovery?.assetId ?? 0
       // The video is known well enough without the library's description of it.
       const asset = await collections.assetDetail(id).catch(() => undefined)
@@ -104,14 +104,14 @@ export class Sources {
   pickLibrary = async () => {
     const { models, runner, state } = this.app
     if (!this.#takesVideos()) return
-    await runner.run(async () => {
+    await runner.runAction(async () => {
       await models.batch.loadLimits()
       state.videoPickerOpen = true
     })
   }
 
   selectVideoAssets = (assets: AssetRecord[]) =>
-    this.app.runner.run(async () => {
+    this.app.runner.runAction(async () => {
       this.useVideos(assets)
       this.app.state.videoPickerOpen = false
       await this.app.quotes.estimate()
@@ -157,7 +157,7 @@ export class Sources {
   }
 
   clearSource = async () => {
-    if (!this.locked) await this.app.runner.run(() => this.forgetVideos())
+    if (!this.locked) await this.app.runner.runAction(() => this.forgetVideos())
   }
 
   /** Starts over without videos. */
@@ -165,7 +165,7 @@ export class Sources {
     this.app.models.flow.startDraft()
     this.#takeBatch([])
     this.#beginVideo()
-    this.app.quotes.reset()
+    this.app.quotes.resetQuote()
   }
 
   /** Leaves the videos out that have their task already. */
@@ -182,7 +182,7 @@ export class Sources {
       state.sourcePreviewOpen = false
       return
     }
-    await runner.run(async () => {
+    await runner.runAction(async () => {
       if (!models.flow.video) return
       await this.#loadAddress()
       if (!models.flow.video?.path) throw new Error('RESULT_NOT_READY')

@@ -30,7 +30,7 @@ export class Swap {
   pickImage = async () => {
     const { models, runner, sources } = this.app
     if (!this.app.requireSignIn()) return
-    await runner.run(async () => {
+    await runner.runAction(async () => {
       const image = await models.flow.uploadImage((picked) => sources.check(picked, PORTRAIT_LIMIT))
       await this.#takePortrait(image.fileId, 0, image.path)
     })
@@ -41,7 +41,7 @@ export class Swap {
   }
 
   selectPortrait = ([asset]: AssetRecord[]) =>
-    this.app.runner.run(async () => {
+    this.app.runner.runAction(async () => {
       const { models, sources, state, t } = this.app
       if (!asset) return
       sources.checkAsset(asset, PORTRAIT_LIMIT)

@@ -9,8 +9,8 @@ export class TaskVoice {
     if (this.app.requireSignIn()) this.app.state.voicePickerOpen = true
   }
 
-  choose = (voice: VoiceRecord) =>
-    this.app.runner.run(async () => {
+  chooseTaskVoice = (voice: VoiceRecord) =>
+    this.app.runner.runAction(async () => {
       const { models, quotes } = this.app
       const path = `/timbre/selection/detail?timbreId=${encodeURIComponent(voice.id)}`
       models.taskForm.voice = await models.library.api<VoiceRecord>(path)
@@ -20,7 +20,7 @@ export class TaskVoice {
 
   closePicker = () => {
     this.app.state.voicePickerOpen = false
-    this.app.audition.stop()
+    this.app.audition.stopAudio()
   }
 
   /** Dubbing with one voice starts with one that speaks the target language. */

@@ -34,9 +34,9 @@ export class Tools {
     }
     if (sources.working) return
     if (flow.submissionUnknown) return resume.resume()
-    if (flow.recovery?.submitStarted) await runner.run(() => flow.startDraft())
+    if (flow.recovery?.submitStarted) await runner.runAction(() => flow.startDraft())
     state.selectedTool = tool
-    quotes.reset()
+    quotes.resetQuote()
     navigation.go('create')
     if (this.app.requireSignIn()) await sources.load()
   }
@@ -54,7 +54,7 @@ export class Tools {
     }
     await this.openTool(tool)
     if (state.page !== 'create' || state.showLogin || sources.locked) return
-    await runner.run(async () => {
+    await runner.runAction(async () => {
       if (takesSound) return lipAudio.use(first)
       sources.useVideos(assets)
       await quotes.estimate()

@@ -11,7 +11,7 @@ async function openedVideo() {
   service.fill(PHONE_NUMBER, { works: 20 })
   await app.works.loadWorks()
   const work = app.models.library.works.records.find(isErasedVideo)!
-  await app.detail.open(work)
+  await app.detail.openWork(work)
   return { ...signedIn, work }
 }
 
@@ -19,8 +19,8 @@ test('the tab chosen last has its own media, also after a visit to another page'
   const { app, service, state } = await openedVideo()
   const result = state.detailUrl
   service.fault({ method: 'GET', path: '/task/*/download-plan', effect: 'delay', ms: 50 })
-  const slow = app.detail.setSource('result')
-  await app.detail.setSource('original')
+  const slow = app.detail.setDetailSource('result')
+  await app.detail.setDetailSource('original')
   const original = state.detailUrl
   await slow
   expect(original).not.toBe(result)
@@ -35,7 +35,7 @@ test('a work that ends on its own page has ended in the list too', async () => {
   const { app, state, work } = await openedVideo()
   const { works } = app.models.library
   works.update({ ...work, status: 0, progress: 40 })
-  await app.detail.refresh()
+  await app.detail.refreshDetail()
   expect(state.detail?.status).toBe(1)
   expect(works.records.find(({ id }) => id === work.id)).toMatchObject({ status: 1, progress: 100 })
 })

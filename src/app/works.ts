@@ -41,7 +41,7 @@ export class Works {
     }
   }
 
-  checkin = () => this.app.runner.run(() => this.app.models.library.checkin(), 'checked')
+  checkin = () => this.app.runner.runAction(() => this.app.models.library.checkin(), 'checked')
 
   loadAssets = async () => {
     const { collections, library } = this.app.models
