@@ -141,17 +141,20 @@ test('a task that one tab has lost sight of is not started again in another', as
   expect(user.account().tasks).toHaveLength(1)
 })
 
-test('a batch that one tab has left open comes before a new task in another', async () => {
-  const user = await signedInApp()
-  const other = await reloadedApp(user.phone)
-  await WAYS.batch(user)
-  await other.tools.useAssets(user.app.models.batch.assets.slice(0, 1), toolOf('translate'))
-  user.service.fault({ method: 'POST', path: '/task/submissions', effect: 'lose-reply' })
-  await user.app.quotes.confirmSubmit()
-  await other.quotes.confirmSubmit()
-  await other.resume.resumeBatch()
-  expect(user.account().tasks).toHaveLength(3)
-})
+test.each(['single', 'batch'] as const)(
+  'a %s submission that one tab has left open comes before a new one of the other kind in another',
+  async (way) => {
+    const user = await signedInApp()
+    const other = await reloadedApp(user.phone)
+    const videos = await importVideos(user, way === 'single' ? 2 : 1)
+    await WAYS[way](user)
+    await other.tools.useAssets(videos, toolOf('translate'))
+    user.service.fault({ method: 'POST', path: '/task/submissions', effect: 'lose-reply' })
+    await user.app.quotes.confirmSubmit()
+    await other.quotes.confirmSubmit()
+    expect([other.resume.unfinished, user.account().tasks.length]).toEqual([true, 1])
+  },
+)
 
 test('a batch given up half way leaves the videos to choose that have no task', async () => {
   const user = await signedInApp()

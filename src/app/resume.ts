@@ -13,9 +13,10 @@ export class Resume {
     return Boolean(flow.submissionUnknown || batch.pending || personSwap.pending)
   }
 
-  /** Takes over the batch or swap that an earlier run or another tab has left unfinished. */
+  /** Takes up what an earlier run or another tab has left unfinished. */
   restore() {
     const { models, state } = this.app
+    models.flow.takeUpOpen()
     models.batch.restore()
     models.personSwap.restoreAny()
     if (models.personSwap.pending) state.faceMode = models.personSwap.mode

@@ -261,13 +261,17 @@ export abstract class TaskWorkbench extends SignedSession {
     this.refuseUnknown()
   }
 
-  /** An open submission comes first. One that another tab has left is taken up here, in place of this tab's video. */
-  protected refuseUnknown() {
+  /** Takes up a submission that another tab has left open, in place of this tab's video. */
+  takeUpOpen() {
     const open = this.openElsewhere()
-    if (open) {
-      this.video = undefined
-      this.takeRecovery(open)
-    }
+    if (!open) return
+    this.video = undefined
+    this.takeRecovery(open)
+  }
+
+  /** An open submission comes first. */
+  protected refuseUnknown() {
+    this.takeUpOpen()
     if (this.submissionUnknown) throw new Error('SUBMIT_UNKNOWN')
   }
 
