@@ -143,11 +143,16 @@ test('two tabs with the same queue bring every file in once', async () => {
   user.phone.pick({ name: 'c.mp4' })
   await second.choose('video')
 
+  // The first file arrives, but the phone never learns of it.
+  user.service.fault({ method: 'POST', path: '*/media-asset', effect: 'lose-reply' })
   await first.upload()
   const reloaded = importOf(user)
   reloaded.restore()
-  expect(reloaded.files.map(({ name }) => name)).toEqual(['c.mp4'])
+  expect(reloaded.files.map(({ name }) => name)).toEqual(['c.mp4', 'a.mp4'])
   await second.upload()
-  expect(second.files.map(({ name, state }) => [name, state])).toEqual([['c.mp4', 'done']])
+  expect(second.files.map(({ name, state }) => [name, state])).toEqual([
+    ['a.mp4', 'done'],
+    ['c.mp4', 'done'],
+  ])
   expect(user.account().assets).toHaveLength(3)
 })

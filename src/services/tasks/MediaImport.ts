@@ -67,7 +67,10 @@ export class MediaImport extends Model {
     if (owner <= 0) return
     this.draftOwner = owner
     this.files = this.files.filter((file) => !this.#finishedElsewhere(file))
-    const others = this.#storedFiles(owner).filter(({ path }) => !this.#stored.has(path))
+    const stored = this.#storedFiles(owner)
+    // An upload that another tab has begun goes on in its slot.
+    for (const file of this.files) file.fileId ||= stored.find(({ path }) => path === file.path)?.fileId ?? 0
+    const others = stored.filter(({ path }) => !this.#stored.has(path))
     const own = this.files.filter(isStorable).slice(0, MAX_STORED - others.length)
     const files = [...others, ...own]
     try {
@@ -154,8 +157,9 @@ export class MediaImport extends Model {
       if (!current() || this.cancelled) break
       // Two tabs may show the same stored file.
       await inOneTab(`wembix-import:${file.path}`, async () => {
-        if (this.#finishedElsewhere(file)) this.remember()
-        else await this.#import(file, current)
+        const finished = this.#finishedElsewhere(file)
+        this.remember()
+        if (!finished) await this.#import(file, current)
       })
     }
     letGo?.()
