@@ -108,9 +108,7 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
         }
         if (!current()) return
       }
-      for (const item of pending.items) {
-        if (!item.started) giveUpRequest(this.videoId(item), this.kind(item), item.requestId)
-      }
+      this.#keepRequestIds(pending.items.filter(({ started }) => !started))
       pending.items = pending.items.filter(({ started }) => started)
       videos = this.pendingVideos
       if (!failure) return this.#finish()
@@ -134,6 +132,7 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
         this.remember()
       } catch (error) {
         this.pending = undefined
+        this.#keepRequestIds(items)
         throw error
       }
       await this.#sendAll(current)
@@ -182,6 +181,10 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
       this.remember()
     }
     this.#finish()
+  }
+
+  #keepRequestIds(items: Item[]) {
+    for (const item of items) giveUpRequest(this.videoId(item), this.kind(item), item.requestId)
   }
 
   #mark(item: Item, started: boolean) {
