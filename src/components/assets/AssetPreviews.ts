@@ -20,7 +20,7 @@ export class AssetPreviews extends Model {
   }
 
   /** An address that no longer works; the next load asks for a new one. */
-  forget({ id }: AssetRecord) {
+  forget = ({ id }: AssetRecord) => {
     this.addresses = { ...this.addresses, [id]: '' }
   }
 }

@@ -66,3 +66,13 @@ test('who comes back finds the loaded pages again, unless assets were added mean
   await open(true)
   expect(listed()).toContain('new.mp4')
 })
+
+test('a preview whose address has expired is asked for again', async () => {
+  const { library, view } = await assetsPage('sea.mp4')
+  const [sea] = library.assets.records
+  const { addresses, forget } = view.previews
+  expect(addresses[sea!.id]).not.toBe('')
+  // The list hands the bare function to its rows.
+  forget(sea!)
+  expect(view.previews.addresses[sea!.id]).toBe('')
+})
