@@ -1,0 +1,296 @@
+import type { ManifestV2 } from './manifest'
+import type { TextStyle } from './textStyle'
+
+/** A box in fractions of the video's width and height, from its top-left corner. */
+export interface FrameRect {
+  x: number
+  y: number
+  w: number
+  h: number
+}
+
+export type TextSide = 'original' | 'target'
+/** Start and end on the timeline, in ms. */
+export type TimeRange = [startMs: number, endMs: number]
+
+/** A slice of a source or translation unit. An edit changes `text` and keeps the offsets (UTF-16 code units). */
+export interface TextPart {
+  id: string
+  start: number
+  end: number
+  text: string
+}
+
+/** One timed piece of a subtitle on screen, in ms. */
+export interface DisplayCue {
+  bg: number
+  eg: number
+  lines: string[]
+}
+
+/** Who a row is, and what voices it. */
+export interface CueMeta {
+  cueId?: string
+  subtitleEventId?: string
+  /** The older id, which stands in for a missing `cueId`. */
+  segmentId?: string
+  sourceUnitIds?: string[]
+  translationUnitIds?: string[]
+  audioRunIds?: string[]
+  audioBindingIds?: string[]
+  /** Legacy: file ids of the blocks that voice the row. */
+  relatedDestTrackS3Ids?: number[]
+  relatedTrackS3Ids?: number[]
+  /** Legacy: keys of the blocks that voice the row. */
+  relatedTrackIds?: string[]
+  /** The user set the times, so they no longer follow the voice. */
+  timingUserEdited?: boolean
+  manualCreated?: boolean
+  timingGroupId?: string
+  timingGroupIndex?: number
+  timingGroupSize?: number
+}
+
+/** One subtitle with its two texts. Fields that the editor does not know go back to the service as they came. */
+export interface SubtitleRow extends CueMeta {
+  /** Start and end in whole ms. */
+  bg: number
+  eg: number
+  originalText: string
+  targetText: string
+  /** The text that the row's voice was made from. */
+  ttsText?: string
+  originalParts?: TextPart[]
+  targetParts?: TextPart[]
+  /** The speaker's number. */
+  role?: number
+  /** The voice's id; empty for the task's voice. */
+  timbre?: string
+  timbreName?: string
+  timbreNameEn?: string
+  /** Legacy: file id of the row's own voice. */
+  destTrackS3Id?: number
+  /** The row came out of a split or a merge. */
+  structureEdited?: boolean
+  /** Line breaks of the target text; they count only while they spell that text. */
+  displayLines?: string[]
+  /** The older form of `displayLines`. */
+  displayCues?: DisplayCue[]
+  targetDisplayCues?: DisplayCue[]
+  /** An empty list hides the original subtitle. */
+  originalDisplayCues?: DisplayCue[]
+}
+
+export interface AudioRunMeta {
+  audioRunId?: string
+  bindingIds?: string[]
+  assetSha256?: string
+  dubUnitId?: string
+  relatedSubtitleEventIds?: string[]
+  translationUnitIds?: string[]
+  /** The `cueId`s of the rows that the block voices. */
+  relatedSegmentIds?: string[]
+}
+
+/** One audio file on the timeline. Times are ms and may carry fractions. */
+export interface AudioBlock extends AudioRunMeta {
+  /** The nominal span. */
+  bg: number
+  eg: number
+  /** The audio's file id; older blocks name it in `segments`. */
+  destTrackS3Id?: number
+  segments?: { segmentS3Id?: number }[]
+  /** Where it starts on the timeline; `bg` when absent. */
+  startPlayingTime?: number
+  /** How long it occupies the timeline. */
+  playingDuration?: number
+  /** The natural length of the file. */
+  ttsDuration?: number
+  /** The part of the file that plays; all of it when absent. */
+  sourceStart?: number
+  sourceEnd?: number
+  /** Natural length over played length. */
+  renderSpeed?: number
+  /** The rate that the voice was synthesised at. */
+  ttsSpeed?: number
+  ttsText?: string
+  /** Gain from 0 to 2; 1 when absent. */
+  volume?: number
+  fadeInDuration?: number
+  fadeOutDuration?: number
+  /** The source speech that it dubs; edits never move it. */
+  sourceBg?: number
+  sourceEg?: number
+  actualPlacementMode?: string
+  placementPolicyVersion?: string
+  /** The user moved it or changed its speed. */
+  placementUserEdited?: boolean
+  /** Legacy: the synthesis run that made it. */
+  groupId?: string
+  children?: unknown[]
+}
+
+/** Blocks by a key that stays the same for a block's life. */
+export type AudioBlocks = Record<string, AudioBlock>
+
+/** A range of the source video, shown from `timelineStart` on. All in ms. */
+export interface VideoClip {
+  id: string
+  sourceStart: number
+  sourceEnd: number
+  timelineStart: number
+}
+
+export interface TextOverlay {
+  id: string
+  text: string
+  timeRange: TimeRange
+  frame: FrameRect
+  /** The rotation, as the engine takes it. */
+  angle: number
+  /** Higher ones are drawn later. */
+  z: number
+  style: TextStyle
+}
+
+export interface SubtitleConfig {
+  /** The translated subtitles are shown. */
+  open: boolean
+  /** The original subtitles are shown; only on subtitle-only tasks. */
+  originalOpen: boolean
+  frame: FrameRect
+  originalFrame: FrameRect
+  style: TextStyle
+}
+
+export type AudioKind = 'voice' | 'background'
+
+export interface VolumePanelState {
+  isExpand: boolean
+  volumeState: Record<AudioKind, { isMute: boolean }>
+}
+
+/** JSON text, or the value itself. */
+export type JsonField = string | object | null
+
+/** The editor's fields of a task record. */
+export interface EditorTask {
+  id: number
+  taskType: number
+  /** 1 is finished. */
+  status: number
+  /** 1 when the output is the lip-synced video. */
+  needLipSync?: number
+  lipSyncVisualS3Id?: number
+  /** The processed video. */
+  anFileS3Id?: number
+  originalFileS3Id?: number
+  sourceDurationMs?: number
+  /** Seconds; stands in for a missing `sourceDurationMs`. */
+  timeSpan?: number | string
+  outputDurationMs?: number
+  subtitleInfo?: JsonField
+  /** The recognised and the translated lines of a subtitle-only task, paired by position. */
+  originalRtasrInfo?: JsonField
+  destRtasrInfo?: JsonField
+  editorManifestV2?: JsonField
+  editorManifestStaleAudio?: boolean
+  destTrackInfo?: JsonField
+  bgmMapInfo?: JsonField
+  videoClipInfo?: JsonField
+  srtJsonInfo?: JsonField
+  textOverlayInfo?: JsonField
+  compositeProgressInfo?: JsonField
+  /** A `WavInfo`. */
+  wavInfo?: JsonField
+  /** A `MediaProbe`. */
+  mediaInnerParam?: JsonField
+  /** The voice's id; "VOICE_CLONE" or empty when no single voice applies. */
+  timbre?: string
+  timbreName?: string
+  timbreNameEn?: string
+  singleSliceType?: unknown
+  originalLang?: string
+  translateOriginLang?: string
+  destLang?: string
+  detectedLang?: string
+  /** The output is longer than the source, and `tailVisualMode` says what fills the rest. */
+  tailExtended?: boolean
+  tailVisualMode?: string
+  /** Source time of the frozen frame, in ms. */
+  tailFreezeFramePts?: number
+  /** The source range that a held tail repeats, in ms. */
+  tailVisualSourceBgMs?: number
+  tailVisualSourceEgMs?: number
+  tailTransitionMs?: number
+  /** The service's placement revision of a legacy timeline. */
+  renderTimelineRevision?: unknown
+  renderTimelinePlanSha256?: unknown
+  assetName?: string
+}
+
+export interface RecognitionSegment {
+  bg: number
+  eg: number
+  result?: string
+}
+
+/** What the processing found out about the media. */
+export interface WavInfo {
+  videoWidth?: number
+  videoHeight?: number
+  /** Below -50 the original background counts as muted. */
+  backgroundMp3Volume?: number
+  backgroundMp3S3Id?: number
+  originBackgroundWavS3Id?: number
+}
+
+export interface MediaStream {
+  codec_type?: string
+  codec_name?: string
+  width?: number
+  height?: number
+  /** Frames a second, as "n/d". */
+  avg_frame_rate?: string
+  r_frame_rate?: string
+  /** Bits a second. */
+  bit_rate?: number | string
+}
+
+export interface MediaProbe {
+  streams?: MediaStream[]
+}
+
+/** The editable copy of a task: plain data that survives a round trip through JSON. */
+export interface EditorProject {
+  task: EditorTask
+  /** The video's size in pixels. */
+  width: number
+  height: number
+  /** The lengths of the source video and of the output, in ms. */
+  sourceDuration: number
+  duration: number
+  rows: SubtitleRow[]
+  /** The dub. */
+  tracks: AudioBlocks
+  /** The background audio. */
+  bgm: AudioBlocks
+  clips: VideoClip[]
+  overlays: TextOverlay[]
+  config: SubtitleConfig
+  composite: VolumePanelState
+  /** The service's dubbing plan; a legacy project has none. */
+  manifest: ManifestV2 | null
+  /** The dub as a whole is out of date. */
+  staleAudio: boolean
+}
+
+export type TimelineKind = 'subtitle' | 'video' | 'overlay' | AudioKind
+
+/** One item of the timeline. */
+export interface EditorSelectionItem {
+  kind: TimelineKind
+  /** A row's id, a clip's or an overlay's id, or a block's key. */
+  key: string
+  index?: number
+}

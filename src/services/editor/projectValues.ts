@@ -1,0 +1,31 @@
+import { SINGLE_VOICE_TASK_TYPES, SUBTITLE_TRANSLATION } from '../../session/taskTypes'
+import type { AudioBlock, EditorTask, JsonField, SubtitleRow } from './project'
+
+/** A copy of what JSON can hold of a value. */
+export function deepCopy<T>(value: T): T {
+  return JSON.parse(JSON.stringify(value))
+}
+
+/** A field that holds JSON text or the value itself; the fallback when it is absent or empty. */
+export function parseJsonField<T>(value: JsonField | undefined, fallback: T): T {
+  if (value == null || value === '') return fallback
+  return typeof value === 'string' ? JSON.parse(value) : (deepCopy(value) as T)
+}
+
+export const isSingleVoiceTask = (task: EditorTask) => SINGLE_VOICE_TASK_TYPES.includes(Number(task.taskType))
+
+export const isSubtitleOnlyTask = (task: EditorTask) => Number(task.taskType) === SUBTITLE_TRANSLATION
+
+/** The file id of a block's audio; 0 when it has none. */
+export function trackFileId(block: AudioBlock) {
+  return Number(block.destTrackS3Id ?? block.segments?.[0]?.segmentS3Id ?? 0)
+}
+
+/** The file id of the video to edit; 0 when the task has none. */
+export function videoFileId(task: EditorTask) {
+  const lipSynced = Number(task.needLipSync) === 1 ? Number(task.lipSyncVisualS3Id) : 0
+  return lipSynced || Number(task.anFileS3Id) || Number(task.originalFileS3Id) || 0
+}
+
+/** What selections, links and translation requests call a row. */
+export const rowId = (row: SubtitleRow, index: number) => String(row.cueId ?? index)
