@@ -102,18 +102,9 @@ export function toneRunCount(spans: ToneSpan[]) {
   return emotions.filter((emotion, index) => emotion !== emotions[index - 1]).length
 }
 
-/**
- * The markers inside the text in order, one a place; of two at one place the later counts. A marker that an edit left
- * before the marks that end a clause moves behind them, to where its words begin.
- */
+/** The markers inside the text in order, one a place; of two at one place the later counts. */
 export function normalizeToneMarkers(text: string, markers: ToneMarker[]) {
-  const starts = sentenceStarts(text)
-  const byOffset = new Map<number, ToneMarker>()
-  for (const marker of markers) {
-    const next = starts.find((start) => start >= marker.offset) ?? text.length
-    const hasWords = /[\p{L}\p{N}]/u.test(text.slice(marker.offset, next))
-    const offset = hasWords ? marker.offset : next
-    if (offset > 0 && offset < text.length) byOffset.set(offset, { ...marker, offset })
-  }
+  const inside = markers.filter(({ offset }) => offset > 0 && offset < text.length)
+  const byOffset = new Map(inside.map((marker) => [marker.offset, marker]))
   return [...byOffset.values()].toSorted((a, b) => a.offset - b.offset)
 }
