@@ -19,7 +19,7 @@ export default defineConfig(({ mode }) => ({
   build: { target: 'es2022', chunkSizeWarningLimit: 700 },
   test: {
     include: ['{src,sandbox}/**/*.test.ts'],
-    setupFiles: ['src/testSetup.ts'],
+    setupFiles: ['src/testing/testSetup.ts'],
     environment: 'node',
     // The style rules are read as text.
     css: true,

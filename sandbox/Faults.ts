@@ -1,6 +1,7 @@
 import { FILES_PATH } from './Files.ts'
 
-const EFFECTS = ['lose-reply', 'never-arrives', 'refuse', 'delay', 'status'] as const
+/** A request that meets "hold" looks lost to its sender, and arrives when the service is told to deliver it. */
+const EFFECTS = ['lose-reply', 'never-arrives', 'hold', 'refuse', 'delay', 'status'] as const
 
 export interface Fault {
   method: string
@@ -9,6 +10,8 @@ export interface Fault {
   effect: (typeof EFFECTS)[number]
   /** How many requests it meets; one when absent. */
   times?: number
+  /** How many requests pass before it meets one. */
+  skip?: number
   code?: number
   message?: string
   ms?: number
@@ -24,13 +27,18 @@ export class ConnectionCut extends TypeError {
 
 /** Troubles that the next requests meet, for trying how the app bears them. */
 export class Faults {
-  #waiting: { fault: Fault; left: number; pattern: RegExp }[] = []
+  #waiting: { fault: Fault; skip: number; left: number; pattern: RegExp }[] = []
 
   add(fault: Fault) {
     if (!EFFECTS.includes(fault.effect)) throw new Error(`Unknown effect: ${fault.effect}`)
     const path = fault.path.replace(/^\/wembix(?=\/)/, '')
     const escaped = path.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '.*')
-    this.#waiting.push({ fault, left: fault.times ?? 1, pattern: new RegExp(`^${escaped}$`) })
+    this.#waiting.push({
+      fault,
+      skip: fault.skip ?? 0,
+      left: fault.times ?? 1,
+      pattern: new RegExp(`^${escaped}$`),
+    })
   }
 
   clear() {
@@ -48,6 +56,7 @@ export class Faults {
         fault.path.startsWith(FILES_PATH) === isFile,
     )
     const met = this.#waiting[index]
+    if (met && met.skip-- > 0) return undefined
     if (met && --met.left <= 0) this.#waiting.splice(index, 1)
     return met?.fault
   }

@@ -3,11 +3,13 @@ import { ByteStore } from './ByteStore.ts'
 import { TaskClock } from './clock.ts'
 import { Covers } from './Covers.ts'
 import { Credits } from './Credits.ts'
+import type { Feature } from './Feature.ts'
 import { Files } from './Files.ts'
 import { fixture, type FixtureName } from './fixtures.ts'
 import { Library } from './Library.ts'
-import type { StoredFile } from './records.ts'
-import { finishTask } from './results.ts'
+import type { StoredFile, Task, User } from './records.ts'
+import type { ServiceLanguage } from './refusals.ts'
+import { Seed } from './Seed.ts'
 import { Tasks } from './Tasks.ts'
 
 export interface SandboxOptions {
@@ -28,9 +30,13 @@ export class Sandbox {
   library!: Library
   tasks!: Tasks
   readonly bytes: ByteStore
+  readonly #parts = new Map<unknown, unknown>()
   #lastId = 10_000
 
-  constructor(readonly options: SandboxOptions) {
+  constructor(
+    readonly options: SandboxOptions,
+    readonly features: Feature[],
+  ) {
     this.bytes = new ByteStore(options.filesDir)
     this.reset()
   }
@@ -41,6 +47,7 @@ export class Sandbox {
   reset() {
     const { nextId } = this
     this.bytes.clear()
+    this.#parts.clear()
     this.clock = new TaskClock()
     this.accounts = new Accounts(this.clock, nextId, this.options.print ?? (() => {}))
     this.credits = new Credits(nextId)
@@ -52,8 +59,27 @@ export class Sandbox {
       this.credits,
       (id) => this.accounts.users.get(id),
       nextId,
-      (task, user) => finishTask(this, task, user),
+      (task, user) => this.#finish(task, user),
     )
+  }
+
+  /** A feature's own state: made when it is first asked for, and anew after a reset. */
+  part<T>(kind: new (sandbox: Sandbox) => T): T {
+    if (!this.#parts.has(kind)) this.#parts.set(kind, new kind(this))
+    return this.#parts.get(kind) as T
+  }
+
+  /** Ends whatever has run its time. Nothing runs in between: time is looked at when somebody asks. */
+  settle() {
+    this.tasks.settle()
+    for (const { settle } of this.features) settle?.(this)
+  }
+
+  /** Gives a new account a past, and an address to reset its password by. */
+  seed(user: User, language: ServiceLanguage) {
+    user.email = `${user.phone.replace('+', '')}@example.com`
+    const seed = new Seed(this, user, language)
+    for (const feature of this.features) feature.seed?.(seed)
   }
 
   /** The user of a phone number, who gets an account with starting credits at the first sign-in. */
@@ -71,5 +97,9 @@ export class Sandbox {
     if (file.kind === 'video')
       this.covers.know(file, this.fixture(name.replace('.mp4', '.jpg') as FixtureName))
     return file
+  }
+
+  #finish(task: Task, user: User) {
+    for (const { results } of this.features) results?.[task.plan.taskType]?.(this, task, user)
   }
 }

@@ -143,7 +143,7 @@ export class Tasks {
     return Math.min(99, Math.max(0, Math.floor(((this.clock.now() - task.startedAt) / task.length) * 100)))
   }
 
-  /** Ends every task whose time has come. Nothing runs in between: time is looked at when somebody asks. */
+  /** Ends every task whose time has come. */
   settle() {
     for (const task of this.all.values()) {
       if (!this.#isDue(task)) continue

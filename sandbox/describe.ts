@@ -25,7 +25,7 @@ export function describeTask(
   const failure =
     task.failure && language === 'en' ? { ...task.failure, message: task.failure.messageEn! } : task.failure
   const isSpeech = plan.taskType === 2 || plan.taskType === 23
-  return {
+  const record: WorkRecord = {
     id: task.id,
     assetId: plan.asset?.id ?? 0,
     assetName: isSpeech ? '' : plan.name,
@@ -47,6 +47,8 @@ export function describeTask(
     failureInfo: failure ?? null,
     workMode: plan.workMode ?? null,
   }
+  for (const { describe } of sandbox.features) Object.assign(record, describe?.(sandbox, task, user))
+  return record
 }
 
 export function describeAsset(

@@ -1,4 +1,7 @@
-/** Every refusal of the service: its code and its message in Chinese and English. */
+/** A refusal's code and its message in Chinese and English. */
+export type Reason = [code: number, zh: string, en: string]
+
+/** The refusals that features share; a feature keeps its own in its folder. */
 const REFUSALS = {
   sessionExpired: [201, '登录已过期，请重新登录', 'Your session has expired. Sign in again.'],
   invalid: [1001, '参数「{field}」不符合要求', 'The value of “{field}” isn’t valid.'],
@@ -39,26 +42,29 @@ const REFUSALS = {
   sameLanguage: [14004, '原始语言和目标语言不能相同', 'The two languages must differ.'],
   videoTooLong: [14005, '视频时长不符合要求', 'The video’s length is outside the allowed range.'],
   defaultGroup: [15001, '默认分组不能删除', 'The default group can’t be deleted.'],
-} satisfies Record<string, [code: number, zh: string, en: string]>
+} satisfies Record<string, Reason>
 
 type RefusalName = keyof typeof REFUSALS
 export type ServiceLanguage = 'zh' | 'en'
 
 /** The service says no: the reply carries the code and a readable message. */
 export class Refusal extends Error {
+  readonly #reason: Reason
+
   constructor(
-    readonly reason: RefusalName,
+    reason: RefusalName | Reason,
     readonly params: Record<string, string | number> = {},
   ) {
-    super(reason)
+    super(String(reason))
+    this.#reason = typeof reason === 'string' ? REFUSALS[reason] : reason
   }
 
-  get code(): number {
-    return REFUSALS[this.reason][0]
+  get code() {
+    return this.#reason[0]
   }
 
   messageIn(language: ServiceLanguage) {
-    const text = REFUSALS[this.reason][language === 'en' ? 2 : 1]
+    const text = this.#reason[language === 'en' ? 2 : 1]
     return text.replace(/\{(\w+)\}/g, (_, name: string) => String(this.params[name] ?? ''))
   }
 }

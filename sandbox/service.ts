@@ -1,43 +1,20 @@
 import { Hono } from 'hono'
 import { serviceTime } from './clock.ts'
+import { controlRoutes, ownOriginOnly } from './controls.ts'
 import { describeAsset, describeTask } from './describe.ts'
 import { Faults, type Fault, ConnectionCut } from './Faults.ts'
+import { FEATURES } from './features.ts'
 import { FILES_PATH } from './Files.ts'
 import { Input } from './Input.ts'
 import { Refusal } from './refusals.ts'
 import { languageOf, type ServiceEnv } from './replies.ts'
-import { assetRoutes } from './routes/assets.ts'
-import { controlRoutes } from './routes/controls.ts'
-import { fileRoutes } from './routes/files.ts'
-import { loginRoutes } from './routes/login.ts'
-import { optionRoutes } from './routes/options.ts'
-import { projectRoutes } from './routes/projects.ts'
-import { siteRoutes, SITE_PATH } from './routes/site.ts'
-import { speechRoutes } from './routes/speech.ts'
-import { storageRoutes } from './routes/storage.ts'
-import { taskRoutes } from './routes/tasks.ts'
-import { userRoutes } from './routes/user.ts'
-import { videoToolRoutes } from './routes/videoTools.ts'
-import { voiceRoutes } from './routes/voices.ts'
 import { Sandbox, type SandboxOptions } from './Sandbox.ts'
+import { siteRoutes, SITE_PATH } from './site/routes.ts'
 import { addTestAsset, fillLibrary, type NewAsset } from './testMedia.ts'
+import { storageRoutes } from './uploads/storage.ts'
 
 const PREFIX = '/wembix'
 const SECRETS = /password|secret/i
-
-/** A family of endpoints, mounted below "/wembix". Later features add theirs here. */
-const FAMILIES = [
-  loginRoutes,
-  userRoutes,
-  fileRoutes,
-  taskRoutes,
-  assetRoutes,
-  optionRoutes,
-  videoToolRoutes,
-  speechRoutes,
-  voiceRoutes,
-  projectRoutes,
-]
 
 interface LogEntry {
   time: string
@@ -52,9 +29,10 @@ export type LocalService = ReturnType<typeof createService>
 
 /** The local stand-in of the cloud service, with its controls. It answers requests without any server around it. */
 export function createService(options: SandboxOptions = {}) {
-  const sandbox = new Sandbox(options)
+  const sandbox = new Sandbox(options, FEATURES)
   const faults = new Faults()
   const log: LogEntry[] = []
+  const held: Request[] = []
 
   async function fetch(input: Request | string | URL, init?: RequestInit): Promise<Response> {
     const request = input instanceof Request ? input : new Request(new URL(input, 'http://localhost'), init)
@@ -66,6 +44,12 @@ export function createService(options: SandboxOptions = {}) {
     const path = isService ? pathname.slice(PREFIX.length) + search : pathname
     const fault = faults.meet(method, path)
     if (fault?.effect === 'never-arrives') throw new ConnectionCut()
+    if (fault?.effect === 'hold') {
+      held.push(
+        new Request(url, { method, headers: request.headers, body: request.body && (await request.blob()) }),
+      )
+      throw new ConnectionCut()
+    }
     if (fault?.effect === 'delay') await new Promise((resolve) => setTimeout(resolve, fault.ms ?? 1000))
 
     const body = isService ? await readBody(request) : null
@@ -85,9 +69,13 @@ export function createService(options: SandboxOptions = {}) {
     inbox: (to = '') => sandbox.accounts.inbox.filter((message) => !to || message.to === to),
     fault: (fault: Fault) => faults.add(fault),
     clearFaults: () => faults.clear(),
+    /** Lets the requests arrive that were held back; their answers reach nobody. */
+    async deliver() {
+      for (const request of held.splice(0)) await (await fetch(request)).arrayBuffer()
+    },
     log: () => [...log],
     state(phone: string) {
-      sandbox.tasks.settle()
+      sandbox.settle()
       const user = sandbox.accounts.byPhone(phone)
       if (!user) return { tasks: [], ledger: [], assets: [], files: [], balance: 0 }
       return {
@@ -124,6 +112,7 @@ export function createService(options: SandboxOptions = {}) {
     reset() {
       faults.clear()
       log.length = 0
+      held.length = 0
       sandbox.reset()
     },
     close: () => sandbox.bytes.close(),
@@ -131,7 +120,7 @@ export function createService(options: SandboxOptions = {}) {
 
   const api = new Hono<ServiceEnv>()
   api.use(async (context, next) => {
-    sandbox.tasks.settle()
+    sandbox.settle()
     const token = context.req.header('wembix-token') ?? ''
     const user = sandbox.accounts.byToken(token)
     if (token && !user && !context.req.path.startsWith(`${PREFIX}/login/`))
@@ -140,7 +129,7 @@ export function createService(options: SandboxOptions = {}) {
     context.set('user', user)
     await next()
   })
-  for (const family of FAMILIES) api.route('/', family(sandbox))
+  for (const routes of FEATURES.flatMap((feature) => feature.routes ?? [])) api.route('/', routes(sandbox))
   api.all('*', () => {
     throw new Refusal('unknownPath')
   })
@@ -155,7 +144,9 @@ export function createService(options: SandboxOptions = {}) {
   app.route(PREFIX, api)
   app.route(FILES_PATH, storageRoutes(sandbox))
   app.route(SITE_PATH, siteRoutes())
+  app.use('/sandbox/*', ownOriginOnly)
   app.route('/sandbox', controlRoutes(service))
+  for (const { controls } of FEATURES) if (controls) app.route('/sandbox', controls(sandbox))
   return service
 }
 

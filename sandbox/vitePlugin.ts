@@ -8,9 +8,9 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import type { Plugin, PreviewServer, ViteDevServer } from 'vite'
 import { ConnectionCut } from './Faults.ts'
 import { FILES_PATH } from './Files.ts'
-import { SITE_PATH } from './routes/site.ts'
 import type { SandboxOptions } from './Sandbox.ts'
 import { createService } from './service.ts'
+import { SITE_PATH } from './site/routes.ts'
 
 const FOLDER = 'wembix-sandbox-'
 const OWN_PATHS = ['/wembix', '/sandbox', FILES_PATH, SITE_PATH]

@@ -1,26 +1,4 @@
-import type { Page } from '@playwright/test'
-import axe from 'axe-core'
 import { expect, test } from './app'
-
-/** What is hard to read, to reach or to understand on the screen as it stands. */
-async function troubles(page: Page) {
-  await page.evaluate(axe.source)
-  return page.evaluate(async () => {
-    // Controls are painted by a pseudo-element, which the check can't look through: they carry that ground themselves.
-    const controls = [...document.querySelectorAll<HTMLElement>('.native-pressable')]
-    const grounds = controls.map((control) => getComputedStyle(control, '::before').backgroundColor)
-    const unpainted = new CSSStyleSheet()
-    unpainted.replaceSync('.native-pressable::before { content: none !important }')
-    document.adoptedStyleSheets = [unpainted]
-    controls.forEach((control, index) => {
-      if (grounds[index] !== 'rgba(0, 0, 0, 0)') control.style.backgroundColor = grounds[index]!
-    })
-    const { violations } = await (window as unknown as { axe: typeof axe }).axe.run()
-    document.adoptedStyleSheets = []
-    controls.forEach((control) => control.style.removeProperty('background-color'))
-    return violations.flatMap(({ help, nodes }) => nodes.map(({ html }) => `${help}: ${html}`))
-  })
-}
 
 for (const theme of ['light', 'dark']) {
   test(`every screen can be read and used in the ${theme} theme`, async ({ app, page }) => {
@@ -28,10 +6,7 @@ for (const theme of ['light', 'dark']) {
     await page.emulateMedia({ reducedMotion: 'reduce' })
     await app.open({ theme })
     const tap = (selector: string) => page.locator(selector).first().click()
-    const look = async (shown: string) => {
-      await expect(page.locator(shown).first()).toBeVisible()
-      expect.soft(await troubles(page), shown).toEqual([])
-    }
+    const { look } = app
     const lookAtSheet = async (opener: string, shown = '.native-sheet') => {
       await tap(opener)
       await look(shown)

@@ -1,9 +1,10 @@
 import { test as base, expect, type Page } from '@playwright/test'
 import { preview } from 'vite'
+import { troubles } from './troubles'
 
 export { expect }
 
-export type FaultEffect = 'lose-reply' | 'never-arrives' | 'refuse' | 'delay' | 'status'
+export type FaultEffect = 'lose-reply' | 'never-arrives' | 'hold' | 'refuse' | 'delay' | 'status'
 
 export interface Fault {
   method: string
@@ -42,6 +43,7 @@ class Service {
 
   fault = (fault: Fault) => this.control('faults', fault)
   clearFaults = () => this.page.context().request.delete(`${this.origin}/sandbox/faults`)
+  deliver = () => this.control('deliver', {})
   log = () => this.control<{ method: string; path: string; code: number | null }[]>('log')
   expire = (phone: string) => this.control('expire', { phone })
   speed = (speed: number) => this.control('clock', { speed })
@@ -71,6 +73,12 @@ export class App {
   }
 
   tap = (name: string | RegExp) => this.page.getByRole('button', { name, exact: true }).first().click()
+
+  /** Waits for something on the screen, and checks contrast and names of all that is there. */
+  look = async (shown: string) => {
+    await expect(this.page.locator(shown).first()).toBeVisible()
+    expect.soft(await troubles(this.page), shown).toEqual([])
+  }
 
   async signIn(phone = this.phone) {
     const { page } = this

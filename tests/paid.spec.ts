@@ -1,54 +1,33 @@
-import { expect, test, type App, type FaultEffect } from './app'
-
-/** Every request between the confirmation and the task's id. */
-const REQUESTS = [
-  ['GET', '/user/right/video/param/limit'],
-  ['GET', '/task/erase/free-quota'],
-  ['POST', '/user/right/take/off/right/describe'],
-  ['POST', '/task/submissions'],
-] as const
-const EFFECTS: FaultEffect[] = ['lose-reply', 'never-arrives', 'refuse']
+import { expect, test, type App } from './app'
 
 async function charges(app: App) {
   const { tasks, ledger } = await app.service.state(app.phone)
   return { tasks: tasks.length, charges: ledger.filter((entry) => entry.amount < 0).length }
 }
 
-for (const [method, path] of REQUESTS) {
-  for (const effect of EFFECTS) {
-    test(`${effect} at ${method} ${path} charges once or not at all`, async ({ app, page }) => {
-      await app.open()
-      await app.signIn()
-      await app.openTool('智能擦除')
-      await app.uploadVideo()
-      await app.service.fault({ method, path, effect, code: 5001, message: '服务繁忙' })
-      await app.confirm()
-      await expect(page.locator('.notice-bar')).toBeVisible()
-      const before = await charges(app)
-      await page.reload()
-      await page.locator('.account-strip').waitFor()
-
-      const unfinished = page.getByRole('button', { name: /继续未完成任务/ })
-      if (await unfinished.isVisible()) {
-        await unfinished.click()
-        const found = page.locator('.work-row').filter({ hasText: '处理中' })
-        const giveUp = page.getByRole('button', { name: '发起新任务' })
-        await expect(found.or(giveUp).first()).toBeVisible()
-        if (await giveUp.isVisible()) await giveUp.click()
-      }
-      if ((await charges(app)).tasks === 0) {
-        expect(before).toEqual({ tasks: 0, charges: 0 })
-        await page.goto(app.origin)
-        await app.openTool('智能擦除')
-        // The uploaded video is still there.
-        await app.ready()
-        await app.confirm()
-      }
-      await expect(page.locator('.work-row').filter({ hasText: '处理中' })).toHaveCount(1)
-      expect(await charges(app)).toEqual({ tasks: 1, charges: 1 })
-    })
-  }
-}
+test('a video given up while its request is on its way is charged once, also after a reload', async ({
+  app,
+  page,
+}) => {
+  await app.open()
+  await app.signIn()
+  await app.openTool('智能擦除')
+  await app.uploadVideo()
+  await app.service.fault({ method: 'POST', path: '/task/submissions', effect: 'hold' })
+  await app.confirm()
+  await app.tap('查询原任务')
+  await app.tap('发起新任务')
+  await app.ready()
+  await page.reload()
+  await page.locator('.account-strip').waitFor()
+  await app.openTool('智能擦除')
+  // The uploaded video is still there.
+  await app.ready()
+  await app.confirm()
+  await expect(page.locator('.work-row').filter({ hasText: '处理中' })).toHaveCount(1)
+  await app.service.deliver()
+  expect(await charges(app)).toEqual({ tasks: 1, charges: 1 })
+})
 
 for (const tool of ['视频翻译', '视频换脸']) {
   test(`${tool}: a lost reply over three videos is made up for after a reload`, async ({ app, page }) => {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { TOOL_CATALOG } from '@/session/catalog'
-import { PHONE_NUMBER, signedInApp } from './testApp'
+import { PHONE_NUMBER, signedInApp } from '@/testing/testApp'
 
 const ERASE = TOOL_CATALOG.find((tool) => tool.key === 'erase')!
 

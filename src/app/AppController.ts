@@ -1,41 +1,37 @@
 import { STORED_LOCALE_KEY } from '@/i18n/locale'
 import { loadTexts, localizedMessage, lookupText, type Locale } from '@/i18n/texts'
+import { toast } from '@/platform/dialogs'
 import type { PlatformAdapter } from '@/platform/types'
 import { toolNameKey } from '@/session/catalog'
 import { messageOf } from '@/session/messageOf'
-import { Audition } from './audition'
-import { Detail } from './detail'
-import { Glue } from './glue'
-import { Languages } from './languages'
-import { LipAudio } from './lipAudio'
+import { Account } from './account/Account'
+import { Assets } from './assets/Assets'
+import { Audition } from './Audition'
+import { Create } from './create/Create'
+import { Languages } from './create/Languages'
+import { LipAudio } from './create/LipAudio'
+import { Quotes } from './create/Quotes'
+import { Resume } from './create/Resume'
+import { Sources } from './create/Sources'
+import { Swap } from './create/Swap'
+import { TaskVoice } from './create/TaskVoice'
 import { createModels } from './models'
-import { Navigation } from './navigation'
-import { Quotes } from './quotes'
-import { Resume } from './resume'
-import { Runner } from './runner'
-import { Sources } from './sources'
+import { Navigation } from './Navigation'
+import type { PageRules } from './PageRules'
+import { pageRules } from './pages'
+import { Runner } from './Runner'
 import { createState, TABS, type PageName } from './state'
-import { Swap } from './swap'
-import { TaskVoice } from './taskVoice'
 import { STORED_THEME_KEY, type Theme } from './theme'
-import { Tools } from './tools'
-import { Works } from './works'
-
-/** Pages whose title is not the text of the page's own name. */
-const TITLE_KEYS: Partial<Record<PageName, string>> = {
-  canvas: 'canvas.title',
-  editor: 'editor.videoEdit',
-  cast: 'castAnnotation.pageTitle',
-  pricing: 'viewPlans',
-  developer: 'developerConsole',
-}
-
-const TOOL_PAGES: PageName[] = ['create', 'speech', 'voice-create', 'generation', 'avatar']
+import { Tools } from './Tools'
+import { Detail } from './works/Detail'
+import { Works } from './works/Works'
 
 /** The one object that owns the app's state: every model, the screen state and what the page's controls do. */
 export class AppController {
   readonly state = createState()
   readonly models
+  /** What the features reset when the session ends. */
+  readonly sessionEnd: (() => void)[] = []
   readonly runner = new Runner(this)
   readonly audition = new Audition(this)
   readonly navigation = new Navigation(this)
@@ -49,7 +45,10 @@ export class AppController {
   readonly taskVoice = new TaskVoice(this)
   readonly tools = new Tools(this)
   readonly resume = new Resume(this)
-  readonly glue = new Glue(this)
+  readonly create = new Create(this)
+  readonly assets = new Assets(this)
+  readonly account = new Account(this)
+  readonly #pages = pageRules(this)
 
   constructor(readonly platform: PlatformAdapter) {
     this.models = createModels(platform, () => this.navigation.sessionExpired())
@@ -60,6 +59,9 @@ export class AppController {
   message = (key: string, params?: Record<string, unknown>) =>
     localizedMessage(key, this.state.locale, params)
 
+  /** A short toast with one of the shell's texts. */
+  say = (key: string) => toast(this.t(key))
+
   /** Whether somebody is signed in; to a guest it offers sign-in. */
   requireSignIn = () => {
     const signedIn = this.models.flow.owner > 0
@@ -67,9 +69,18 @@ export class AppController {
     return signedIn
   }
 
+  rulesOf(page: PageName): PageRules {
+    return this.#pages[page] ?? {}
+  }
+
+  /** The rules of the page shown. */
+  get page() {
+    return this.rulesOf(this.state.page)
+  }
+
   /** The page is one of the tabs, which have no way back. */
   get isRoot() {
-    return TABS.some((tab) => tab.key === this.state.page)
+    return this.page.root?.() ?? TABS.some((tab) => tab.key === this.state.page)
   }
 
   get activeTab() {
@@ -77,10 +88,11 @@ export class AppController {
   }
 
   get title() {
-    const { page, selectedTool } = this.state
-    if (page === 'generation' && selectedTool.key === 'image') return this.message('imageGeneration.title')
-    const key = TITLE_KEYS[page] ?? (TOOL_PAGES.includes(page) ? toolNameKey(selectedTool.key) : page)
-    return key.includes('.') ? this.message(key) : this.t(key)
+    return this.page.title?.() ?? this.t(this.state.page)
+  }
+
+  get toolName() {
+    return this.t(toolNameKey(this.state.selectedTool.key))
   }
 
   /** The user's credits; null before the account is loaded. */

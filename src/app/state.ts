@@ -39,6 +39,7 @@ export const TABS: { key: TabName; icon: string }[] = [
 function sessionState() {
   return {
     legalKind: '' as '' | LegalKind,
+    toolsOpen: false,
     submitConfirm: false,
     /** A confirmed task is on its way, from the last checks to the task's id. */
     submitting: false,
@@ -83,7 +84,6 @@ function lastingState() {
     selectedTool: TOOL_CATALOG[0]!,
     notice: '',
     showLogin: false,
-    toolsOpen: false,
     accountError: '',
     // The audition player; it stops by itself when the session ends.
     currentVoice: null as VoiceRecord | null,

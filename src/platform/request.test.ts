@@ -1,8 +1,8 @@
 import { afterEach, expect, test } from 'vitest'
-import { createService } from '../../sandbox/service'
+import { createService } from '@/testing/localService'
+import { testPlatform } from '@/testing/testPlatform'
 import { requestErrorText, serviceRequest } from './request'
 import { ServiceError } from './ServiceError'
-import { testPlatform } from './testPlatform'
 
 afterEach(() => localStorage.clear())
 

@@ -33,6 +33,9 @@ export interface ResponseEnvelope<T = unknown> {
   code: number
   message: string
   result: T
+  /** Some lists tell beside their rows how many pages and rows there are. */
+  pageTotal?: number
+  totalCount?: number
 }
 
 export type HttpMethod = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { signedInPhone } from '@/app/testApp'
+import { signedInPhone } from '@/testing/testApp'
 
 test('a balance that was read earlier never takes the place of a newer one', async () => {
   const { service, run } = await signedInPhone()

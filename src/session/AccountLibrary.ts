@@ -5,6 +5,7 @@ import { Latest, whileSignedIn } from './Latest'
 import { messageOf } from './messageOf'
 import { Model } from './Model'
 import { PAGE_SIZE, PagedList } from './PagedList'
+import { PaidWorks } from './PaidWorks'
 import type {
   AssetRecord,
   PageResult,
@@ -67,6 +68,11 @@ export class AccountLibrary extends Model {
   /** The credits left from the plan and from packs. */
   get balance() {
     return this.rights ? this.rights.remainingQuota + this.rights.packageRemainingQuota : 0
+  }
+
+  /** What the signed-in user has sent to be paid. */
+  get paid() {
+    return new PaidWorks(this.platform, this.session().owner)
   }
 
   /** The works list shows only some of the works. */

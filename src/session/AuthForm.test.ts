@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { testPlatform } from '@/platform/testPlatform'
-import { createService } from '../../sandbox/service.ts'
+import { createService } from '@/testing/localService'
+import { testPlatform } from '@/testing/testPlatform'
 import { AuthForm } from './AuthForm'
 import { isStrongPassword } from './entryRules'
 import { missingEntry } from './missingEntry'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { signedInPhone } from '@/app/testApp'
-import { troubleAt } from '@/platform/testPlatform'
+import { signedInPhone } from '@/testing/testApp'
+import { troubleAt } from '@/testing/testPlatform'
 import type { PendingSpeechSubmission } from './pendingSpeech'
 import type { SessionFlow } from './SessionFlow'
 

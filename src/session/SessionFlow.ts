@@ -1,11 +1,11 @@
-import { uuid4 } from '@/platform/uuid4'
-import { sendPaid } from './paidSubmission'
+import { sendPaid, submissionPath } from './paidSubmission'
 import {
   awaitsSpeechTask,
   isUsableSpeech,
   isValidPending,
   speechQuoteBody,
   speechTaskType,
+  speechWork,
   type PendingSpeechSubmission,
   type SpeechInput,
   type SpeechQuote,
@@ -40,7 +40,7 @@ export class SessionFlow extends TaskWorkbench {
       const taskType = speechTaskType(input)
       // A refused submission leaves its request id behind; using it again can never charge twice.
       const refused = this.recovery?.taskType === taskType ? this.recovery.requestId : undefined
-      const requestId = refused ?? uuid4()
+      const requestId = refused ?? this.paid.requestId(speechWork(input))
       this.video = undefined
       this.takeRecovery({ owner, fileId: 0, assetId: 0, taskId: 0, taskType, submitStarted: true, requestId })
       const replaced = this.recordReplaced()
@@ -160,12 +160,14 @@ export class SessionFlow extends TaskWorkbench {
 
   async #send(submission: PendingSpeechSubmission, replaced: () => boolean) {
     const recovery = this.recovery!
-    const taskId = await sendPaid({
+    const taskId = await sendPaid(this.paid, {
+      work: speechWork(submission),
+      requestId: submission.requestId,
       mark: (started) => {
         recovery.submitStarted = started
         this.remember()
       },
-      lookUp: () => this.api(`/task/submissions/${submission.requestId}`),
+      lookUp: () => this.api(submissionPath(submission.requestId)),
       send: () => this.api('/task/text-dubbing/submissions', 'POST', submission),
     })
     if (replaced()) throw new Error('SESSION_CHANGED')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { signedInPhone } from '@/app/testApp'
+import { signedInPhone } from '@/testing/testApp'
 
 test('a session survives restarts and lost connections until the service ends it', async () => {
   const { service, open, run, credential, sent } = await signedInPhone()

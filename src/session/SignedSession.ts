@@ -10,6 +10,7 @@ import type {
 } from '@/platform/types'
 import { messageOf } from './messageOf'
 import { Model } from './Model'
+import { PaidWorks } from './PaidWorks'
 import type { PendingSpeechSubmission } from './pendingSpeech'
 import type { TaskStatus, UserRecord } from './records'
 import { SessionVault } from './SessionVault'
@@ -63,6 +64,11 @@ export abstract class SignedSession extends Model {
   /** Finds the task of a started record and fetches the known one. */
   abstract refresh(): Promise<void>
   abstract loadPendingSpeech(): Promise<void>
+
+  /** What the signed-in user has sent to be paid. */
+  get paid() {
+    return new PaidWorks(this.platform, this.owner)
+  }
 
   /** Sends with the current token, also while nobody is signed in. */
   async api<T = unknown>(path: string, method: HttpMethod = 'GET', body?: RequestBody, form = false) {

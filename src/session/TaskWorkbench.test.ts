@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { signedInPhone } from '@/app/testApp'
+import { signedInPhone } from '@/testing/testApp'
 import type { SessionFlow } from './SessionFlow'
 
 type Phone = Awaited<ReturnType<typeof signedInPhone>>

@@ -2,7 +2,8 @@ import type { PickedMedia, SubmissionRecovery, UploadTicket } from '@/platform/t
 import { deliverFile } from './deliverFile'
 import { fastResult } from './fastResult'
 import { mediaInfoFromAsset, plainFormat } from './mediaConstraints'
-import { giveUpRequest, isNoTask, newRequestId, sendPaid, taskIdOf } from './paidSubmission'
+import { findPaid, sendPaid, submissionPath, taskIdOf } from './paidSubmission'
+import { workKey } from './PaidWorks'
 import type { AssetRecord, CostQuote, PageResult, TaskStatus, WorkRecord } from './records'
 import { SignedSession } from './SignedSession'
 import { taskQuoteBody, type TaskFields } from './taskQuote'
@@ -129,9 +130,9 @@ export abstract class TaskWorkbench extends SignedSession {
     const { recovery } = this
     if (this.busy) throw new Error('BUSY')
     if (!recovery || !this.submissionUnknown || !this.unclaimed) throw new Error('SUBMIT_UNKNOWN')
-    recovery.submitStarted = false
-    const { assetId, requestId, taskType } = recovery
-    if (requestId) giveUpRequest(assetId, taskType ?? ERASE, requestId)
+    // Another tab may have found its task meanwhile.
+    recovery.taskId = this.paid.taskOf(recovery.requestId ?? '')
+    recovery.submitStarted = recovery.taskId > 0
     this.note()
     this.unclaimed = false
     this.recoveryError = ''
@@ -182,15 +183,17 @@ export abstract class TaskWorkbench extends SignedSession {
       await this.#checkPrice(taskType, input)
       if (replaced()) throw new Error('SESSION_CHANGED')
 
-      const newId = newRequestId(recovery.assetId, taskType)
-      const requestId = (recovery.taskType === taskType && recovery.requestId) || newId
+      const work = workKey(taskType, recovery.assetId)
+      const requestId = (recovery.taskType === taskType && recovery.requestId) || this.paid.requestId(work)
       Object.assign(recovery, { requestId, taskType })
-      const taskId = await sendPaid({
+      const taskId = await sendPaid(this.paid, {
+        work,
+        requestId,
         mark: (started) => {
           recovery.submitStarted = started
           this.remember()
         },
-        lookUp: () => this.api(`/task/submissions/${requestId}`),
+        lookUp: () => this.api(submissionPath(requestId)),
         send: () =>
           this.api('/task/submissions', 'POST', {
             task: { assetId: recovery.assetId, ...fields },
@@ -325,9 +328,9 @@ export abstract class TaskWorkbench extends SignedSession {
   }
 
   async #lookUp(requestId: string, replaced: () => boolean) {
-    const reply = await this.api(`/task/submissions/${requestId}`)
-    if (!replaced()) this.unclaimed = isNoTask(reply)
-    return taskIdOf(reply)
+    const taskId = await findPaid(this.paid, requestId, () => this.api(submissionPath(requestId)))
+    if (!replaced()) this.unclaimed = !taskId
+    return taskId
   }
 
   /** The one task that appeared since the submission, for records that hold no request id. */

@@ -1,12 +1,15 @@
 import { ServiceError } from '@/platform/ServiceError'
-import { uuid4 } from '@/platform/uuid4'
+import type { PaidWorks } from './PaidWorks'
 
 /** What one feature brings to a paid submission: how its record is kept, and its two requests. */
 interface PaidSubmission {
+  /** The `workKey` that the request id was taken for. */
+  work: string
+  requestId: string
   /** Stores on the device whether the submission may have reached the service. A failed write stops the submission. */
   mark: (started: boolean) => void
-  /** Asks the service for the task of the request id. */
-  lookUp: () => Promise<unknown>
+  /** Asks the service for the task of the request id. Where it can't be asked, a refusal leaves the record started. */
+  lookUp?: () => Promise<unknown>
   /** Sends the submission with its request id. */
   send: () => Promise<unknown>
 }
@@ -16,28 +19,14 @@ export function taskIdOf(reply: unknown) {
   return typeof reply === 'number' && Number.isSafeInteger(reply) && reply > 0 ? reply : 0
 }
 
-/** By video and kind of task. What the service does not know yet may still be on its way there. */
-const givenUp = new Map<string, string>()
-
-export function giveUpRequest(videoId: number, kind: number | string, requestId: string) {
-  givenUp.set(`${videoId} ${kind}`, requestId)
-}
-
-/** The request id of a new task; the one that was given up before it, so that both can't be charged. */
-export function newRequestId(videoId: number, kind: number | string) {
-  const task = `${videoId} ${kind}`
-  const requestId = givenUp.get(task) ?? uuid4()
-  givenUp.delete(task)
-  return requestId
-}
-
 /**
  * Sends a submission whose record is already stored and gives the id of its task. A lost reply leaves the record started,
  * so that the next attempt looks the task up first. A refusal that the service answered, and whose request id it does
  * not know, frees the record again: nothing was charged.
  */
-export async function sendPaid({ mark, lookUp, send }: PaidSubmission) {
+export async function sendPaid(paid: PaidWorks, { work, requestId, mark, lookUp, send }: PaidSubmission) {
   try {
+    paid.sending(work, requestId)
     mark(true)
   } catch (error) {
     markQuietly(mark, false)
@@ -46,21 +35,28 @@ export async function sendPaid({ mark, lookUp, send }: PaidSubmission) {
   try {
     const taskId = taskIdOf(await send())
     if (!taskId) throw new Error('SUBMIT_UNKNOWN')
+    paid.accepted(requestId, taskId)
     return taskId
   } catch (error) {
-    if (!isRefusal(error)) throw error
-    let found: unknown
-    try {
-      found = await lookUp()
-    } catch {
-      throw error
-    }
-    const taskId = taskIdOf(found)
+    if (!isRefusal(error) || !lookUp) throw error
+    const taskId = await findPaid(paid, requestId, lookUp).catch(() => undefined)
     if (taskId) return taskId
-    if (isNoTask(found)) markQuietly(mark, false)
+    if (taskId === 0) markQuietly(mark, false)
     throw error
   }
 }
+
+/** The task of a request that may have been sent; 0 when the service clearly has none. */
+export async function findPaid(paid: PaidWorks, requestId: string, lookUp: () => Promise<unknown>) {
+  const reply = await lookUp()
+  const taskId = taskIdOf(reply)
+  if (taskId) paid.accepted(requestId, taskId)
+  else if (!isNoTask(reply)) throw new Error('SUBMIT_UNKNOWN')
+  return taskId
+}
+
+/** Where the service tells which task a request id has started. */
+export const submissionPath = (requestId: string) => `/task/submissions/${encodeURIComponent(requestId)}`
 
 /** The service answered and said no, so the failure is not about the connection or the session. */
 export function isRefusal(error: unknown) {
@@ -68,8 +64,8 @@ export function isRefusal(error: unknown) {
 }
 
 /** The clean answer that no task has this request id. */
-export function isNoTask(reply: unknown) {
-  return reply === null || reply === undefined || reply === 0
+function isNoTask(reply: unknown) {
+  return reply === null || reply === undefined || reply === 0 || reply === ''
 }
 
 function markQuietly(mark: PaidSubmission['mark'], started: boolean) {

@@ -1,4 +1,5 @@
 import type { SubmissionRecovery } from '@/platform/types'
+import { workKey } from './PaidWorks'
 import { SPEECH, SPEECH_TASKS, TRANSLATED_SPEECH } from './taskTypes'
 
 /** A speech submission, kept in protected storage until its task is known; also what is sent. */
@@ -31,6 +32,10 @@ const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
 
 export function speechTaskType({ taskType }: { taskType?: number }) {
   return taskType ?? SPEECH
+}
+
+export function speechWork({ text, timbre, language }: SpeechInput) {
+  return workKey('speech', text, timbre, language)
 }
 
 /** A started speech record whose task the service has not named yet. */

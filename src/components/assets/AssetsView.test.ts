@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { CollectionsStore } from '@/services/tasks/CollectionsStore'
-import { testUser } from '@/services/tasks/testUser'
+import { testUser } from '@/testing/testUser'
 import { AssetsView } from './AssetsView'
 
 /** The assets page of a user with the given clips, just opened. */
@@ -8,9 +8,9 @@ async function assetsPage(...names: string[]) {
   const { service, library, importAssets } = testUser()
   await importAssets(...names.map((name) => ({ name })))
   const collections = new CollectionsStore(library)
-  const open = async (returned = false) => {
+  const open = async () => {
     const view = new AssetsView(collections)
-    await view.start(returned)
+    await view.start()
     return view
   }
   const listed = () => library.assets.records.map((asset) => asset.name)
@@ -55,15 +55,10 @@ test('a detail that fails after another was opened says nothing there', async ()
   expect(view.previewAddress).not.toBe('')
 })
 
-test('who comes back finds the loaded pages again, unless assets were added meanwhile', async () => {
-  const { library, importAssets, open, listed } = await assetsPage(
-    ...Array.from({ length: 25 }, (_, index) => `${index}.mp4`),
-  )
-  await library.assets.more()
-  await open(true)
-  expect(listed()).toHaveLength(25)
+test('every visit shows what was added meanwhile', async () => {
+  const { importAssets, open, listed } = await assetsPage('sea.mp4')
   await importAssets({ name: 'new.mp4' })
-  await open(true)
+  await open()
   expect(listed()).toContain('new.mp4')
 })
 

@@ -62,16 +62,11 @@ export class AssetsView extends Model {
     return single?.kind || library.assets.filter || 'video'
   }
 
-  async start(returned: boolean) {
-    const { collections } = this
-    const { kpi, library } = collections
+  start() {
     // What was ticked at an earlier visit must not be acted on unseen.
-    collections.selectedAssets = []
-    library.assets.filter ||= 'video'
-    if (!returned || !library.assets.page) return this.reload()
-    // Who comes back finds the same place in the list, unless assets came or went meanwhile.
-    await collections.loadScope()
-    if (collections.kpi?.assetCount !== kpi?.assetCount) await library.assets.search()
+    this.collections.selectedAssets = []
+    this.collections.library.assets.filter ||= 'video'
+    return this.reload()
   }
 
   reload = async () => {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { CollectionsStore } from '@/services/tasks/CollectionsStore'
-import { testUser } from '@/services/tasks/testUser'
 import type { WorkRecord } from '@/session/records'
+import { testUser } from '@/testing/testUser'
 import { WorksView } from './WorksView'
 
 const PHONE = '13800138000'

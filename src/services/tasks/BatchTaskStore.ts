@@ -1,4 +1,3 @@
-import { newRequestId } from '@/session/paidSubmission'
 import type { AssetRecord, CostQuote, MediaLimits } from '@/session/records'
 import type { TaskFields } from '@/session/taskQuote'
 import { ERASE, VIDEO_TASKS } from '@/session/taskTypes'
@@ -75,7 +74,7 @@ export class BatchTaskStore extends PaidQueue<BatchItem> {
     if (!costs.every(isCredits) || sum !== total) throw new Error('QUOTE_CHANGED')
     await this.start(
       this.assets.map((asset, index) => ({
-        requestId: newRequestId(asset.id, task.taskType),
+        requestId: this.requestId(task.taskType, asset.id),
         asset,
         params: { ...task, assetId: asset.id },
         credits: costs[index]!,

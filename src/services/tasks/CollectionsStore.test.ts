@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { testUser } from '@/testing/testUser'
 import { CollectionsStore } from './CollectionsStore'
-import { testUser } from './testUser'
 
 /** The library of a user with a group for each name and one clip in each of them. */
 async function groupedLibrary(...names: string[]) {

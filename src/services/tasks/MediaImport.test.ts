@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { testUser } from '@/testing/testUser'
 import { MediaImport } from './MediaImport'
-import { testUser } from './testUser'
 
 function importOf({ phone, library, owner }: ReturnType<typeof testUser>) {
   return new MediaImport(phone, library, owner)

@@ -2,10 +2,10 @@ import { releaseMedia } from '@/platform/mediaFiles'
 import type { PickedFile, PickKind, PlatformAdapter, TransferHandle, UploadTicket } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { deliverFile } from '@/session/deliverFile'
+import { inOneTab } from '@/session/inOneTab'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { inOneTab } from './inOneTab'
 
 /** A local file on its way into the library. */
 export interface ImportFile extends PickedFile {

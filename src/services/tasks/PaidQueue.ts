@@ -1,10 +1,11 @@
 import type { PlatformAdapter } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { inOneTab } from '@/session/inOneTab'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { giveUpRequest, isNoTask, sendPaid, taskIdOf } from '@/session/paidSubmission'
-import { inOneTab } from './inOneTab'
+import { findPaid, sendPaid, submissionPath } from '@/session/paidSubmission'
+import { workKey } from '@/session/PaidWorks'
 
 /** One video's task of a submission. */
 export interface PaidItem {
@@ -94,7 +95,8 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
    */
   async giveUp() {
     if (this.busy || !this.pending) return []
-    let videos: number[] = []
+    const { items } = this.pending
+    const { paid } = this.library
     await this.#exclusively(async (current) => {
       const { pending } = this
       if (!pending) return
@@ -108,14 +110,19 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
         }
         if (!current()) return
       }
-      this.#keepRequestIds(pending.items.filter(({ started }) => !started))
       pending.items = pending.items.filter(({ started }) => started)
-      videos = this.pendingVideos
       if (!failure) return this.#finish()
       this.remember()
       throw failure
     })
-    return videos
+    // The device knows also what another tab has finished meanwhile.
+    const done = items.filter(({ taskId, requestId }) => taskId || paid.taskOf(requestId))
+    return done.map((item) => this.videoId(item))
+  }
+
+  /** The request id for doing this to this video. */
+  protected requestId(kind: number | string, videoId: number) {
+    return this.library.paid.requestId(workKey(kind, videoId))
   }
 
   /** A test that is true until the session ends. */
@@ -132,7 +139,6 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
         this.remember()
       } catch (error) {
         this.pending = undefined
-        this.#keepRequestIds(items)
         throw error
       }
       await this.#sendAll(current)
@@ -168,7 +174,9 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
       if (!taskId) {
         await this.check(item)
         if (!current()) return
-        taskId = await sendPaid({
+        taskId = await sendPaid(this.library.paid, {
+          work: workKey(this.kind(item), this.videoId(item)),
+          requestId: item.requestId,
           mark: (started) => {
             if (current()) this.#mark(item, started)
           },
@@ -183,25 +191,17 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
     this.#finish()
   }
 
-  #keepRequestIds(items: Item[]) {
-    for (const item of items) giveUpRequest(this.videoId(item), this.kind(item), item.requestId)
-  }
-
   #mark(item: Item, started: boolean) {
     item.started = started
     this.remember()
   }
 
   #lookUp({ requestId }: Item) {
-    return this.library.api(`/task/submissions/${requestId}`)
+    return this.library.api(submissionPath(requestId))
   }
 
-  /** The task of an item that may have been sent; 0 when the service clearly has none. */
-  async #find(item: Item) {
-    const reply = await this.#lookUp(item)
-    const taskId = taskIdOf(reply)
-    if (!taskId && !isNoTask(reply)) throw new Error('SUBMIT_UNKNOWN')
-    return taskId
+  #find(item: Item) {
+    return findPaid(this.library.paid, item.requestId, () => this.#lookUp(item))
   }
 
   #finish() {

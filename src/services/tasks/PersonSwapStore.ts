@@ -4,7 +4,6 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { SWAP_GENERATION_MODEL, SWAP_RESOLUTION } from '@/session/mediaConstraints'
 import { messageOf } from '@/session/messageOf'
-import { newRequestId } from '@/session/paidSubmission'
 import type { AssetRecord, SessionCredential } from '@/session/records'
 import { type PaidItem, PaidQueue, type PaidRecord } from './PaidQueue'
 import { swapPrice } from './swapPrice'
@@ -114,7 +113,7 @@ export class PersonSwapStore extends PaidQueue<SwapItem> {
     const { product, title } = MODES[this.mode]
     await this.start(
       videos.map((video, index) => ({
-        requestId: newRequestId(video.id, product),
+        requestId: this.requestId(product, video.id),
         task: {
           prompt,
           product,

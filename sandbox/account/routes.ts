@@ -1,0 +1,47 @@
+import { Hono } from 'hono'
+import { DAILY_CREDITS } from '../Credits.ts'
+import { STORAGE_BYTES } from '../Files.ts'
+import { ok, type ServiceEnv, userOf } from '../replies.ts'
+import type { Sandbox } from '../Sandbox.ts'
+
+const TRIAL = 0
+
+export function userRoutes(sandbox: Sandbox) {
+  const routes = new Hono<ServiceEnv>()
+
+  routes.get('/user/getUserInfo', (context) => {
+    const { id, name, phone, email, password } = userOf(context)
+    return ok(context, { id, name, phone, email, wechatBound: false, hasPassword: password !== '' })
+  })
+
+  routes.get('/user/right/current/right', (context) => {
+    const { plan, packs } = sandbox.credits.balance(userOf(context))
+    return ok(context, {
+      hasActiveSubscription: false,
+      remainingQuota: plan,
+      packageRemainingQuota: packs,
+      expireTime: null,
+      specType: TRIAL,
+      specInfo: null,
+      maxTimbreCloneQuota: 3,
+      packageTimbreCloneQuota: 0,
+      timbreCloneUsed: 0,
+    })
+  })
+
+  routes.get('/user/checkin/status', (context) => {
+    const checkedToday = sandbox.credits.checkedIn(userOf(context))
+    return ok(context, { checkedToday, dailyCredits: DAILY_CREDITS })
+  })
+
+  routes.post('/user/checkin/do', (context) => {
+    sandbox.credits.checkIn(userOf(context))
+    return ok(context, { credits: DAILY_CREDITS })
+  })
+
+  routes.get('/user/right/storage-quota', (context) =>
+    ok(context, { usedBytes: sandbox.files.used(userOf(context)), totalBytes: STORAGE_BYTES }),
+  )
+
+  return routes
+}

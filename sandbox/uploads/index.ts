@@ -1,0 +1,4 @@
+import type { Feature } from '../Feature.ts'
+import { fileRoutes } from './routes.ts'
+
+export const uploads: Feature = { routes: [fileRoutes] }

@@ -1,0 +1,4 @@
+import type { Feature } from '../Feature.ts'
+import { taskRoutes } from './routes.ts'
+
+export const works: Feature = { routes: [taskRoutes] }

@@ -1,0 +1,122 @@
+import { toRef, type InjectionKey, type Ref } from 'vue'
+import type { VoiceRecord } from '@/session/records'
+import type { AppController } from './AppController'
+
+/** The player as the voice screens see it; times are seconds. */
+export interface AuditionPlayer {
+  voice: Readonly<Ref<VoiceRecord | null>>
+  time: Readonly<Ref<number>>
+  duration: Readonly<Ref<number>>
+  seek: (seconds: number) => void
+  stop: () => void
+}
+
+export const AUDITION_PLAYER = 'wembix-voice-audition' as unknown as InjectionKey<AuditionPlayer>
+
+/** The one audio player of the app: a voice's sample, a speech work or an asset's sound, never two at once. */
+export class Audition {
+  #player: HTMLAudioElement | undefined
+
+  constructor(private readonly app: AppController) {}
+
+  get player(): AuditionPlayer {
+    const { state } = this.app
+    return {
+      voice: toRef(state, 'currentVoice'),
+      time: toRef(state, 'audioTime'),
+      duration: toRef(state, 'audioDuration'),
+      seek: this.seekAudio,
+      stop: this.stopAudio,
+    }
+  }
+
+  /** Plays a voice's sample; the same voice again pauses it, and once more plays it on. */
+  play = (voice: VoiceRecord) => {
+    const { state } = this.app
+    if (this.#player && state.currentVoice?.id === voice.id) {
+      if (state.playingVoice === voice.id) {
+        this.#player.pause()
+        state.playingVoice = ''
+      } else {
+        state.playingVoice = voice.id
+        this.#start(this.#player)
+      }
+      return
+    }
+    this.stopAudio()
+    if (!voice.auditionUrl) return
+    const player = this.#open(voice.auditionUrl)
+    state.currentVoice = voice
+    state.playingVoice = voice.id
+    const showTime = () => {
+      if (player !== this.#player) return
+      state.audioTime = finite(player.currentTime)
+      state.audioDuration = finite(player.duration)
+    }
+    for (const event of ['timeupdate', 'canplay']) player.addEventListener(event, showTime)
+    player.addEventListener('ended', () => {
+      showTime()
+      if (player === this.#player) state.playingVoice = ''
+    })
+    this.#start(player)
+  }
+
+  /** Plays an asset's sound; the same address again stops it. */
+  playAssetAudio = (url: string) => {
+    const { state } = this.app
+    const playing = state.playingAudioUrl === url
+    this.stopAudio()
+    if (playing) return
+    const player = this.#open(url)
+    state.playingAudioUrl = url
+    player.addEventListener('ended', () => player === this.#player && this.stopAudio())
+    this.#start(player)
+  }
+
+  /** Plays the result of a speech work. */
+  playWork = (taskId: number, name: string, url: string) =>
+    this.play({ id: `task:${taskId}`, name, langName: '', auditionUrl: url })
+
+  seekAudio = (seconds: number) => {
+    const { state } = this.app
+    if (!this.#player) return
+    state.audioTime = Math.min(Math.max(0, seconds), state.audioDuration)
+    this.#player.currentTime = state.audioTime
+  }
+
+  stopAudio = () => {
+    const { state } = this.app
+    this.#player?.pause()
+    this.#player?.removeAttribute('src')
+    this.#player = undefined
+    state.playingAudioUrl = ''
+    state.playingVoice = ''
+    state.currentVoice = null
+    state.audioTime = 0
+    state.audioDuration = 0
+  }
+
+  #open(url: string) {
+    const player = new Audio(url)
+    this.#player = player
+    player.addEventListener('error', () => this.#fail(player))
+    return player
+  }
+
+  #start(player: HTMLAudioElement) {
+    player.play().catch((error: unknown) => {
+      // A pause that comes before the first sound is no failure.
+      if (!(error instanceof DOMException && error.name === 'AbortError')) this.#fail(player)
+    })
+  }
+
+  #fail(player: HTMLAudioElement) {
+    if (player !== this.#player) return
+    this.stopAudio()
+    this.app.state.notice = this.app.t('detailMediaFailed')
+  }
+}
+
+function finite(seconds: number) {
+  return Number.isFinite(seconds) ? seconds : 0
+}

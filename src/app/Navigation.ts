@@ -1,0 +1,178 @@
+import { closeTopDialog } from '@/platform/dialogs'
+import { ServiceError } from '@/platform/ServiceError'
+import { messageOf } from '@/session/messageOf'
+import type { AppController } from './AppController'
+import type { BackStep, Way } from './PageRules'
+import { closeTopSheet } from './sheetStack'
+import { resetSessionState, type PageName, type TabName } from './state'
+
+interface StackEntry {
+  page: PageName
+  /** The task that the editor had open; 0 for every other page. */
+  editorTaskId: number
+  owner: number
+}
+
+/** Moves between the pages of the one page, and follows the phone and the session. */
+export class Navigation {
+  /** The page is visible. */
+  shown = false
+  /** The page shown was reached by going back, so it opens where it was left. */
+  returned = false
+  #stack: StackEntry[] = []
+
+  constructor(private readonly app: AppController) {}
+
+  go = (page: PageName) => {
+    const { models, state } = this.app
+    if (state.page === page) return
+    const editorTaskId = this.app.page.editorTaskId?.() ?? 0
+    this.#stack.push({ page: state.page, editorTaskId, owner: models.flow.owner })
+    this.#enter(page, 'go')
+  }
+
+  back = () => {
+    const { models, page, sources } = this.app
+    if (page.back?.() || sources.working) return
+    const entry = this.#stack.pop()
+    const reopens = entry?.editorTaskId && entry.owner === models.flow.owner
+    if (!entry || (entry.page === 'editor' && !reopens)) this.#enter('home', 'back')
+    else this.#enter(entry.page, 'back', entry.editorTaskId)
+  }
+
+  switchTab = (tab: TabName) => {
+    if (this.app.sources.working) return
+    this.#stack = []
+    this.#enter(tab, this.app.state.page === tab ? 'again' : 'tab')
+  }
+
+  /** Goes home after a submission, with the new work in the list. */
+  returnHome = async () => {
+    const { runner, works } = this.app
+    works.resetScope()
+    this.go('home')
+    this.#stack = []
+    await Promise.all([works.loadWorks(), works.loadAccount()])
+    runner.schedule()
+  }
+
+  /** Takes the back key: closes the topmost thing that is open, else goes back. False leaves the app. */
+  backPress = (): boolean => {
+    const { models, page, sources, state } = this.app
+    const { mediaImport } = models
+    const steps: BackStep[] = [
+      ...(page.pickers?.() ?? []),
+      [state.importOpen, () => (mediaImport.busy ? mediaImport.cancel() : (state.importOpen = false))],
+      [state.legalKind, () => (state.legalKind = '')],
+      [sources.working, () => undefined],
+      ...(page.sheets?.() ?? []),
+      [state.showLogin, () => this.#leaveSignIn()],
+      [state.toolsOpen, () => (state.toolsOpen = false)],
+      [!this.app.isRoot, this.back],
+    ]
+    if (closeTopDialog() || closeTopSheet()) return true
+    const step = steps.find(([open]) => open)
+    step?.[1]()
+    return Boolean(step)
+  }
+
+  /** The page became visible: restores or checks the session and takes up polling. */
+  show = async () => {
+    const { models, runner, state, t } = this.app
+    this.shown = true
+    try {
+      if (await models.flow.restore()) await this.login()
+      await models.guard.validate()
+    } catch (error) {
+      // An expired session has already said so and opened sign-in.
+      const expired = error instanceof ServiceError && error.code === 201
+      // A browser without protected storage has no session to restore.
+      const nothingKept = messageOf(error) === 'SECURE_STORAGE_ERROR'
+      if (this.shown && !expired && !nothingKept) {
+        state.notice = t(models.flow.owner ? 'sessionCheckFailed' : 'sessionRestoreFailed')
+      }
+    }
+    if (this.shown) await runner.background(async () => this.app.page.shown?.())
+    runner.schedule()
+  }
+
+  hide = () => {
+    this.shown = false
+    this.app.page.hidden?.()
+    this.app.runner.stop()
+    this.app.audition.stopAudio()
+  }
+
+  dispose = () => this.hide()
+
+  /** What follows a sign-in or a restored session. */
+  login = async () => {
+    const { models, resume, runner, state, t, works } = this.app
+    models.mediaImport.restore()
+    state.notice = ''
+    if (models.flow.storageError) state.notice = t('securePersistenceFailed')
+    state.showLogin = false
+    resume.restore()
+    if (models.flow.recoveryError) state.notice = runner.errorText(models.flow.recoveryError)
+    await Promise.all([works.loadAccount(), works.loadWorks()])
+    await runner.background(async () => this.app.page.signedIn?.())
+    runner.schedule()
+  }
+
+  logout = () =>
+    this.app.runner.runAction(async () => {
+      try {
+        await this.app.models.flow.logout()
+      } finally {
+        this.#resetAll()
+        this.app.state.showLogin = false
+      }
+    })
+
+  /** The service no longer accepts the credential. */
+  sessionExpired = () => {
+    this.credentialInvalidated()
+    this.app.state.notice = this.app.t('sessionExpired')
+  }
+
+  credentialInvalidated = () => {
+    void this.app.models.flow.clearSession()
+    this.#resetAll()
+    this.app.state.showLogin = true
+  }
+
+  #enter(page: PageName, way: Way, editorTaskId = 0) {
+    const { audition, runner, state } = this.app
+    if (state.page !== page) this.app.page.leave?.()
+    audition.stopAudio()
+    state.notice = ''
+    this.returned = way === 'back'
+    state.page = page
+    this.app.page.enter?.(way, editorTaskId)
+    runner.schedule()
+  }
+
+  /** From a forgotten password back to the password, then out of sign-in; a running reset keeps its page. */
+  #leaveSignIn() {
+    const { auth } = this.app.models
+    if (auth.resetting) return
+    if (auth.mode === 'forgot') return auth.changeMode('password')
+    auth.secret = ''
+    auth.clearPasswords()
+    this.app.state.showLogin = false
+  }
+
+  #resetAll() {
+    const { audition, models, page, quotes, runner, sessionEnd, state } = this.app
+    while (closeTopDialog());
+    page.leave?.()
+    for (const model of models.features) model.clear()
+    for (const reset of sessionEnd) reset()
+    quotes.resetQuote()
+    resetSessionState(state)
+    audition.stopAudio()
+    this.#stack = []
+    state.page = 'home'
+    runner.stop()
+  }
+}

@@ -1,0 +1,52 @@
+import type { ToolEntry } from '@/session/catalog'
+import type { AssetRecord } from '@/session/records'
+
+/** Something that the back key closes while it is open. */
+export type BackStep = [open: unknown, close: () => void]
+
+/** How a page was reached; "again" is a tap on the tab that is open. */
+export type Way = 'go' | 'back' | 'tab' | 'again'
+
+export interface Poll {
+  delay: number
+  /** Whether what the page shows still runs on the service. */
+  due: () => boolean
+  tick: () => Promise<unknown>
+}
+
+/** All that the frame needs to know of one page. Navigation, the timer and the top bar only read it. */
+export interface PageRules {
+  /** Without one, the flat text of the page's name. */
+  title?: () => string
+  /** The page has the tab bar and no way back. The four tabs always have. */
+  root?: () => boolean
+  /** The screen fills the frame and scrolls by itself. */
+  fullHeight?: () => boolean
+  /** The screen offers sign-in itself, so the top bar doesn't. */
+  offersSignIn?: () => boolean
+
+  /** The page was opened, or gone back to. */
+  enter?: (way: Way, editorTaskId: number) => void
+  /** The task to open again when the page is gone back to. */
+  editorTaskId?: () => number
+  /** Stops what the page was doing. */
+  leave?: () => void
+  /** The app is in sight again, with its session checked. */
+  shown?: () => unknown
+  hidden?: () => void
+  /** Somebody signed in while the page was open. */
+  signedIn?: () => unknown
+  poll?: Poll
+
+  /** What the back key closes even while a submission runs. */
+  pickers?: () => BackStep[]
+  /** What it closes when none does. */
+  sheets?: () => BackStep[]
+  /** Goes back inside the page; true when it did. */
+  back?: () => boolean
+
+  /** Selects a tool that lives on this page and goes there, unless something stands in the way. */
+  openTool?: (tool: ToolEntry) => unknown
+  /** Takes assets of the library into the tool that was just opened. */
+  useAssets?: (assets: AssetRecord[], tool: ToolEntry) => unknown
+}

@@ -1,0 +1,59 @@
+import { lookupText } from '@/i18n/texts'
+import { toast } from '@/platform/dialogs'
+import { isUserCancelled } from '@/services/canvas/isUserCancelled'
+import { messageOf } from '@/session/messageOf'
+import type { AppController } from './AppController'
+import { errorText } from './errorText'
+
+/** Runs what the user asked for and tells of its failures; keeps the one polling timer. */
+export class Runner {
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(private readonly app: AppController) {}
+
+  /** Runs an action of the user. It never fails itself, so callers go on after a failure. */
+  async runAction(action: () => unknown, successKey = '') {
+    const { state } = this.app
+    const { page } = state
+    state.notice = ''
+    try {
+      await action()
+      if (successKey) toast(lookupText(successKey, state.locale))
+    } catch (error) {
+      const ownWish = isUserCancelled(error) || messageOf(error) === 'UPLOAD_CANCELLED'
+      if (state.page !== page || ownWish) return
+      state.notice = this.errorText(error)
+      toast(state.notice)
+    }
+  }
+
+  /** Runs a load that nobody asked for: it reports its failure, but never takes a notice away that is being read. */
+  async background(load: () => Promise<unknown>) {
+    const { state } = this.app
+    const { page } = state
+    try {
+      await load()
+    } catch (error) {
+      if (state.page === page && !state.notice) state.notice = this.errorText(error)
+    }
+  }
+
+  errorText(error: unknown) {
+    return errorText(error, this.app.state.locale)
+  }
+
+  /** Starts the timer that fits the page shown, or none. */
+  schedule() {
+    this.stop()
+    const { models, navigation, page } = this.app
+    const { poll } = page
+    if (!navigation.shown || !models.flow.owner || !poll?.due()) return
+    this.#timer = setTimeout(() => {
+      void poll.tick().finally(() => this.schedule())
+    }, poll.delay)
+  }
+
+  stop() {
+    clearTimeout(this.#timer)
+  }
+}

@@ -1,0 +1,64 @@
+import type { ToolEntry } from '@/session/catalog'
+import type { AssetRecord } from '@/session/records'
+import { Feature } from './Feature'
+import type { PageName } from './state'
+
+/** Tools with a page of their own; the others share the create screen. */
+const TOOL_PAGE: Record<string, PageName> = {
+  tts: 'speech',
+  clone: 'voice-create',
+  voice: 'voice-create',
+  generate: 'generation',
+  image: 'generation',
+  canvas: 'canvas',
+  avatar: 'avatar',
+}
+
+const pageOf = (tool: ToolEntry) => TOOL_PAGE[tool.key] ?? 'create'
+
+const SINGLE_MATERIAL = ['image', 'avatar', 'clone', 'voice']
+
+/** Opens the tools and feeds them what was chosen in the library. */
+export class Tools extends Feature {
+  openTool = async (tool: ToolEntry) => {
+    const { models, navigation, resume, state } = this.app
+    state.toolsOpen = false
+    if (models.batch.busy) return
+    if (models.batch.pending) return resume.showPending()
+    const page = pageOf(tool)
+    const { openTool } = this.app.rulesOf(page)
+    if (openTool) return openTool(tool)
+    state.selectedTool = tool
+    navigation.go(page)
+  }
+
+  /** Opens a tool with assets of the library as its sources. */
+  useAssets = async (assets: AssetRecord[], tool: ToolEntry) => {
+    const { runner, state, t } = this.app
+    const [first] = assets
+    if (!first) return
+    const takesSound = tool.key === 'lip' && first.kind === 'audio'
+    if (assets.length > 1 && (SINGLE_MATERIAL.includes(tool.key) || takesSound)) {
+      state.notice = t('singleMaterialRequired')
+      this.app.say('singleMaterialRequired')
+      return
+    }
+    await this.openTool(tool)
+    if (state.page !== pageOf(tool) || state.showLogin) return
+    const { useAssets } = this.app.page
+    if (useAssets) await runner.runAction(() => useAssets(assets, tool))
+  }
+
+  /** Readies the workbench for a new task; false while it is at work or its last submission has to be looked up first. */
+  async freeWorkbench() {
+    const { models, resume, runner, sources } = this.app
+    const { flow } = models
+    if (sources.working) return false
+    if (flow.submissionUnknown) {
+      await resume.resume()
+      return false
+    }
+    if (flow.recovery?.submitStarted) await runner.runAction(() => flow.startDraft())
+    return true
+  }
+}

@@ -1,0 +1,39 @@
+import type { PickKind } from '@/platform/types'
+import { Feature } from '../Feature'
+import type { PageRules } from '../PageRules'
+
+const MAX_IMPORT = 99
+
+/** The library of assets, and the files brought into it. */
+export class Assets extends Feature {
+  readonly page: PageRules = {
+    offersSignIn: () => true,
+    // The screen loads its list itself when it opens.
+    enter: (way) => {
+      if (way === 'again' && this.app.models.flow.owner) void this.loadAssets()
+    },
+    signedIn: () => this.loadAssets(),
+  }
+
+  loadAssets = async () => {
+    const { collections, library } = this.app.models
+    await library.assets.search()
+    await collections.loadScope()
+  }
+
+  /** Opens the library's import sheet and picks files for it. */
+  importMedia = async (kind: PickKind, album = false) => {
+    const { models, runner, state } = this.app
+    if (!this.app.requireSignIn()) return
+    state.importOpen = true
+    await runner.runAction(() => models.mediaImport.choose(kind, MAX_IMPORT, album))
+  }
+
+  uploadMedia = () =>
+    this.app.runner.runAction(async () => {
+      const { models, works } = this.app
+      await models.mediaImport.upload()
+      await this.loadAssets()
+      await works.loadAccount()
+    })
+}

@@ -1,0 +1,37 @@
+import type { VoiceRecord } from '@/session/records'
+import { Feature } from '../Feature'
+
+/** The voice that a video is dubbed with. */
+export class TaskVoice extends Feature {
+  pick = () => {
+    if (this.app.requireSignIn()) this.app.state.voicePickerOpen = true
+  }
+
+  chooseTaskVoice = (voice: VoiceRecord) =>
+    this.app.runner.runAction(async () => {
+      const { models, quotes } = this.app
+      const path = `/timbre/selection/detail?timbreId=${encodeURIComponent(voice.id)}`
+      models.taskForm.voice = await models.library.api<VoiceRecord>(path)
+      this.closePicker()
+      await quotes.estimate()
+    })
+
+  closePicker = () => {
+    this.app.state.voicePickerOpen = false
+    this.app.audition.stopAudio()
+  }
+
+  /** Dubbing with one voice starts with one that speaks the target language. */
+  async suggest(current: () => boolean) {
+    const { library, taskForm } = this.app.models
+    const { destLang, translationMode, voice } = taskForm
+    if (translationMode !== 'dub-single' || speaks(voice, destLang)) return
+    const voices = await library.recommendedVoices(destLang)
+    if (current()) taskForm.voice = voices.find((item) => speaks(item, destLang))
+  }
+}
+
+function speaks(voice: VoiceRecord | undefined, language: string) {
+  if (!voice) return false
+  return voice.supportedLanguages ? voice.supportedLanguages.includes(language) : voice.lang === language
+}

@@ -1,0 +1,185 @@
+import { expect, test, vi } from 'vitest'
+import type { AssetRecord } from '@/session/records'
+import { sweepFaults } from '@/testing/sweepFaults'
+import {
+  PHONE_NUMBER,
+  reloadedApp,
+  signedInApp,
+  toolOf,
+  type SignedInApp as SignedIn,
+} from '@/testing/testApp'
+import { troubleAt } from '@/testing/testPlatform'
+import type { AppController } from '../AppController'
+
+const VIDEO = { duration: 12, width: 640, height: 360 }
+
+async function importVideos({ app, phone }: SignedIn, count: number) {
+  const { collections, mediaImport } = app.models
+  phone.pick(...Array.from({ length: count }, (_, index) => ({ name: `${index}.mp4`, ...VIDEO })))
+  await mediaImport.choose('video')
+  await mediaImport.upload()
+  const assets: AssetRecord[] = []
+  for (const { assetId } of mediaImport.files) assets.push(await collections.assetDetail(assetId))
+  return assets
+}
+
+async function headSwap({ app, phone }: SignedIn, videos: AssetRecord[]) {
+  await app.tools.openTool(toolOf('face'))
+  await app.swap.setFaceMode('head')
+  await app.sources.selectVideoAssets(videos)
+  phone.pick({ name: 'face.png' })
+  await app.swap.pickImage()
+  app.state.portraitAgreed = true
+}
+
+/** Each way to pay for videos, up to its price. */
+const WAYS = {
+  async single(user: SignedIn) {
+    await user.app.tools.useAssets(await importVideos(user, 1), toolOf('erase'))
+  },
+  async batch(user: SignedIn) {
+    await user.app.tools.useAssets(await importVideos(user, 3), toolOf('translate'))
+  },
+  async swap(user: SignedIn) {
+    await headSwap(user, await importVideos(user, 2))
+  },
+}
+
+/** The library's videos that have no task yet. */
+async function unpaid(app: AppController, { account }: SignedIn) {
+  await app.assets.loadAssets()
+  const paid = account().tasks.map(({ assetId }) => assetId)
+  return app.models.library.assets.records.filter(({ id, kind }) => kind === 'video' && !paid.includes(id))
+}
+
+const waysOut = {
+  async 'sent again'({ models, resume }: AppController) {
+    if (resume.unfinished) await resume.open()
+    if (models.batch.pending) await resume.resumeBatch()
+    if (models.personSwap.pending) await resume.resumePerson()
+    if (models.flow.unclaimed) await resume.giveUp()
+  },
+  async 'given up'({ models, resume }: AppController) {
+    if (resume.unfinished) await resume.open()
+    if (models.flow.unclaimed) await resume.giveUp()
+    else if (resume.unfinished) await resume.giveUpBatch()
+  },
+}
+
+for (const [way, tool, expected] of [
+  ['single', 'erase', 1],
+  ['batch', 'translate', 3],
+  ['swap', 'face', 2],
+] as const) {
+  sweepFaults({
+    name: `a ${way} submission`,
+    expected,
+    prepare: (_, user) => WAYS[way](user),
+    start: (app) => app.quotes.confirmSubmit(),
+    waysOut,
+    async again(_, user) {
+      const app = await reloadedApp(user.phone)
+      await app.tools.openTool(toolOf(tool))
+      await app.sources.clearSource()
+      if (way === 'swap') await headSwap({ ...user, app }, await unpaid(app, user))
+      else await app.sources.selectVideoAssets(await unpaid(app, user))
+      await app.quotes.confirmSubmit()
+    },
+  })
+}
+
+test('a swap given up in another tool leaves no paid video in the form, though the others do not fit it', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  const videos = [12, 12, 3].map((seconds) => service.addAsset(PHONE_NUMBER, { seconds }))
+  await headSwap(user, videos)
+  service.fault({ method: 'POST', path: '*/submissions', effect: 'never-arrives', skip: 1 })
+  await app.quotes.confirmSubmit()
+  await app.tools.openTool(toolOf('translate'))
+  await app.resume.giveUpBatch()
+  expect(app.models.batch.assets).toEqual(videos.slice(1))
+})
+
+test('a batch that another tab has finished is not offered again', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  await WAYS.batch(user)
+  service.fault({ method: 'POST', path: '/task/submissions', effect: 'never-arrives', skip: 1 })
+  await app.quotes.confirmSubmit()
+  await (await reloadedApp(user.phone)).resume.resumeBatch()
+  await app.resume.giveUpBatch()
+  expect([app.models.batch.assets, app.quotes.canSubmit, user.account().charges]).toEqual([[], false, 3])
+})
+
+test('a confirmed task is paid once and as it was confirmed, whatever is tapped during its checks', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  await WAYS.batch(user)
+  service.fault({ method: 'GET', path: '/user/right/video/param/limit', effect: 'delay', ms: 50 })
+  const first = app.quotes.confirmSubmit()
+  expect([app.quotes.canSubmit, app.sources.locked]).toEqual([false, true])
+  app.navigation.back()
+  await Promise.all([first, app.quotes.confirmSubmit(), app.tools.openTool(toolOf('erase'))])
+  expect(user.account().tasks.map(({ taskType }) => taskType)).toEqual([1, 1, 1])
+})
+
+test('a video chosen right after an upload is the one that is priced and paid', async () => {
+  const user = await signedInApp()
+  const { app, phone, service } = user
+  const { batch, flow } = app.models
+  const library = await importVideos(user, 1)
+  await app.tools.openTool(toolOf('erase'))
+  phone.pick({ name: 'new.mp4', ...VIDEO })
+  await app.sources.choose()
+  service.fault({ method: 'GET', path: '/asset/*', effect: 'delay', ms: 50 })
+  const upload = app.sources.upload()
+  await vi.waitFor(() => expect([flow.busy, flow.progress]).toEqual([false, 100]))
+  await app.sources.selectVideoAssets(library)
+  await upload
+  expect(batch.assets.map(({ id }) => id)).toEqual([flow.recovery!.assetId])
+})
+
+test('a task that one tab has lost sight of is not started again in another', async () => {
+  const user = await signedInApp()
+  await WAYS.single(user)
+  const other = await reloadedApp(user.phone)
+  await other.tools.openTool(toolOf('erase'))
+  expect(other.quotes.canSubmit).toBe(true)
+
+  user.service.fault({ method: 'POST', path: '/task/submissions', effect: 'lose-reply' })
+  await user.app.quotes.confirmSubmit()
+  await other.quotes.confirmSubmit()
+  expect(other.resume.unfinished).toBe(true)
+  await other.resume.open()
+  expect([other.state.page, other.resume.unfinished]).toEqual(['home', false])
+  expect(user.account().tasks).toHaveLength(1)
+})
+
+test.each(['single', 'batch'] as const)(
+  'a %s submission that one tab has left open comes before a new one of the other kind in another',
+  async (way) => {
+    const user = await signedInApp()
+    const other = await reloadedApp(user.phone)
+    const videos = await importVideos(user, way === 'single' ? 2 : 1)
+    await WAYS[way](user)
+    await other.tools.useAssets(videos, toolOf('translate'))
+    user.service.fault({ method: 'POST', path: '/task/submissions', effect: 'lose-reply' })
+    await user.app.quotes.confirmSubmit()
+    await other.quotes.confirmSubmit()
+    expect([other.resume.unfinished, user.account().tasks.length]).toEqual([true, 1])
+  },
+)
+
+test('a batch given up half way leaves the videos to choose that have no task', async () => {
+  const user = await signedInApp()
+  const { app } = user
+  await WAYS.batch(user)
+  // The limits and the first video pass.
+  troubleAt(user, 3, 'refuse')
+  await app.quotes.confirmSubmit()
+  await app.resume.giveUpBatch()
+  expect(app.models.batch.assets.map(({ name }) => name)).toEqual(['1.mp4', '2.mp4'])
+  await app.quotes.confirmSubmit()
+  const { tasks } = user.account()
+  expect(tasks.map(({ assetName }) => assetName).toSorted()).toEqual(['0.mp4', '1.mp4', '2.mp4'])
+})

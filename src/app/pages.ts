@@ -1,0 +1,14 @@
+import type { AppController } from './AppController'
+import type { PageRules } from './PageRules'
+import type { PageName } from './state'
+
+/** Where the rules of each page stand. */
+export function pageRules(app: AppController): Partial<Record<PageName, PageRules>> {
+  return {
+    home: app.works.homePage,
+    detail: app.detail.page,
+    assets: app.assets.page,
+    create: app.create.page,
+    account: app.account.page,
+  }
+}

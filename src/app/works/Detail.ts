@@ -1,0 +1,145 @@
+import { isAudioTaskType } from '@/session/catalog'
+import { Latest } from '@/session/Latest'
+import type { WorkRecord } from '@/session/records'
+import { IMAGE_GENERATION } from '@/session/taskTypes'
+import { Feature } from '../Feature'
+import type { PageRules } from '../PageRules'
+import type { DetailSource } from '../state'
+
+/** The work that the detail screen shows, and what can be done with it there. */
+export class Detail extends Feature {
+  readonly #latest = new Latest()
+
+  readonly page: PageRules = {
+    enter: (way) => {
+      if (way === 'back') void this.refreshDetail()
+    },
+    // Late answers no longer count.
+    leave: () => {
+      this.#latest.drop()
+      this.app.state.detailUrl = ''
+      this.app.state.detailLoading = false
+    },
+    poll: {
+      delay: 5000,
+      due: () => this.app.state.detail?.status === 0,
+      tick: () => this.refreshDetail(),
+    },
+  }
+
+  get detailIsImage() {
+    return this.app.state.detail?.taskType === IMAGE_GENERATION
+  }
+
+  get detailIsAudio() {
+    return isAudioTaskType(this.app.state.detail?.taskType ?? 0)
+  }
+
+  openWork = async (work: WorkRecord) => {
+    const { navigation, state } = this.app
+    state.detail = work
+    state.detailSource = 'result'
+    state.detailError = ''
+    state.detailUrl = ''
+    navigation.go('detail')
+    await this.refreshDetail()
+  }
+
+  openTaskId = (taskId: number) =>
+    this.app.runner.runAction(async () => this.openWork(await this.app.models.library.work(taskId)))
+
+  refreshDetail = async () => {
+    const { models, runner, state, works } = this.app
+    const { library, flow } = models
+    const id = state.detail?.id
+    if (!id) return
+    const current = this.#latest.begin()
+    state.detailLoading = true
+    try {
+      const work = await library.work(id)
+      if (!current()) return
+      state.detail = { ...state.detail!, ...work }
+      library.works.update(work)
+      if (flow.recovery?.taskId === id) flow.task = { ...work, ...taskTexts(work) }
+      const shown = state.detailUrl || this.detailIsAudio
+      await Promise.all([works.loadCovers([work]), shown || this.#showMedia(current)])
+      if (current()) state.detailError = ''
+    } catch (error) {
+      if (current()) state.detailError = runner.errorText(error)
+    } finally {
+      if (current()) state.detailLoading = false
+      runner.schedule()
+    }
+  }
+
+  /** Plays the sound of a speech work; a second tap stops it. */
+  previewDetail = async () => {
+    const { audition, models, state } = this.app
+    const { detail } = state
+    if (!detail) return
+    if (state.playingVoice === `task:${detail.id}`) return audition.stopAudio()
+    await this.#act(async (current) => {
+      const { url } = await models.library.result(detail.id)
+      if (current()) audition.playWork(detail.id, '', url)
+    })
+  }
+
+  setDetailSource = async (source: DetailSource) => {
+    const { state } = this.app
+    if (!state.detail) return
+    state.detailSource = source
+    state.detailUrl = ''
+    await this.#act((current) => this.#showMedia(current))
+  }
+
+  /** Cancels or repeats the speaker-role step. */
+  castAction = (kind: 'cancel' | 'rescan') =>
+    this.app.runner.runAction(async () => {
+      const { models, navigation, state } = this.app
+      if (!state.detail) return
+      await models.library.api(`/task/${state.detail.id}/cast-${kind}`, 'POST')
+      await (kind === 'rescan' ? navigation.returnHome() : this.refreshDetail())
+    })
+
+  saveDetail = async () => {
+    const { models, state, works } = this.app
+    const { detail } = state
+    if (!detail || state.detailLoading) return
+    await this.#act(async (current) => {
+      const result = await models.library.result(detail.id)
+      if (!current()) return
+      await works.save(detail, result)
+      this.app.say(this.detailIsAudio ? 'audioShared' : 'saved')
+    })
+  }
+
+  /** Runs an action on the work shown, whose buttons wait meanwhile. */
+  async #act(action: (current: () => boolean) => Promise<void>) {
+    const { runner, state } = this.app
+    const current = this.#latest.follow()
+    state.detailLoading = true
+    await runner.runAction(() => action(current))
+    if (current()) state.detailLoading = false
+  }
+
+  /** Loads the address of the chosen media, unless another choice came first. */
+  async #showMedia(current: () => boolean) {
+    const { state } = this.app
+    const { detail, detailSource } = state
+    const url = await this.#mediaAddress(detail!, detailSource)
+    if (current() && state.detailSource === detailSource) state.detailUrl = url
+  }
+
+  /** The address of the result or of the video it was made from; empty when there is none. */
+  async #mediaAddress({ id, status, originalFileS3Id }: WorkRecord, source: DetailSource) {
+    const { library } = this.app.models
+    if (source === 'result') return status === 1 ? (await library.result(id)).url : ''
+    if (!originalFileS3Id) return ''
+    return (await library.mediaUrls([originalFileS3Id]))[String(originalFileS3Id)] ?? ''
+  }
+}
+
+/** The workbench keeps plain values where the work has none. */
+function taskTexts({ progress, errorMessage }: WorkRecord) {
+  return { progress: progress ?? undefined, errorMessage: errorMessage ?? undefined }
+}

@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest'
+import type { WorkRecord } from '@/session/records'
+import { PHONE_NUMBER, signedInApp } from '@/testing/testApp'
+
+const isErasedVideo = ({ taskType, status }: WorkRecord) => taskType === 12 && status === 1
+
+/** The app with some works, and one of its finished videos opened. */
+async function openedVideo() {
+  const signedIn = await signedInApp()
+  const { app, service } = signedIn
+  service.fill(PHONE_NUMBER, { works: 20 })
+  await app.works.loadWorks()
+  const work = app.models.library.works.records.find(isErasedVideo)!
+  await app.detail.openWork(work)
+  return { ...signedIn, work }
+}
+
+test('the tab chosen last has its own media, also after a visit to another page', async () => {
+  const { app, service, state } = await openedVideo()
+  const result = state.detailUrl
+  service.fault({ method: 'GET', path: '/task/*/download-plan', effect: 'delay', ms: 50 })
+  const slow = app.detail.setDetailSource('result')
+  await app.detail.setDetailSource('original')
+  const original = state.detailUrl
+  await slow
+  expect(original).not.toBe(result)
+  expect(state.detailUrl).toBe(original)
+
+  app.navigation.go('account')
+  app.navigation.back()
+  await vi.waitFor(() => expect(state.detailUrl).toBe(original))
+})
+
+test('a work that ends on its own page has ended in the list too', async () => {
+  const { app, state, work } = await openedVideo()
+  const { works } = app.models.library
+  works.update({ ...work, status: 0, progress: 40 })
+  await app.detail.refreshDetail()
+  expect(state.detail?.status).toBe(1)
+  expect(works.records.find(({ id }) => id === work.id)).toMatchObject({ status: 1, progress: 100 })
+})
+
+test.each([
+  ['/task/*/download-plan', 'status', 'requestServiceUnavailable'],
+  ['/file/create/temporary/urls', 'never-arrives', 'requestNetworkFailed'],
+] as const)('a download that fails at %s says why', async (path, effect, text) => {
+  const { app, service, work } = await openedVideo()
+  service.fault({ method: '*', path, effect })
+  await expect(app.works.downloadWork(work)).rejects.toThrow(app.t(text))
+})

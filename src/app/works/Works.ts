@@ -1,0 +1,101 @@
+import { isUserCancelled, USER_CANCELLED } from '@/services/canvas/isUserCancelled'
+import { isAudioTaskType } from '@/session/catalog'
+import type { PagedList } from '@/session/PagedList'
+import type { AssetRecord, WorkRecord } from '@/session/records'
+import { IMAGE_GENERATION } from '@/session/taskTypes'
+import { Feature } from '../Feature'
+import type { PageRules } from '../PageRules'
+
+/** Loads the account and its works, and saves what the works made. */
+export class Works extends Feature {
+  readonly homePage: PageRules = {
+    // Home shows the latest works, whatever the works screen was last narrowed to.
+    enter: (way) => {
+      const { flow, library } = this.app.models
+      const stale = library.worksNarrowed || way === 'tab' || way === 'again'
+      this.resetScope()
+      if (stale && flow.owner) void this.loadWorks()
+    },
+    poll: {
+      delay: 10_000,
+      due: () => this.app.models.library.works.records.some((work) => work.status === 0),
+      tick: () => this.loadWorks(),
+    },
+  }
+
+  loadWorks = () => this.#listWorks((works) => works.search())
+
+  moreWorks = () => this.#listWorks((works) => works.more())
+
+  openWorks = async () => {
+    if (!this.app.requireSignIn()) return
+    this.resetScope()
+    this.app.navigation.go('works')
+    await this.loadWorks()
+  }
+
+  /** Shows the works made from one asset. */
+  assetWorks = async (asset: AssetRecord) => {
+    const { models, navigation, state } = this.app
+    this.resetScope()
+    models.library.workScope.assetId = asset.id
+    models.library.workScope.projectId = asset.projectId ?? undefined
+    state.workScopeName = asset.name
+    navigation.go('works')
+    await this.loadWorks()
+  }
+
+  loadAccount = async () => {
+    const { models, runner, state } = this.app
+    state.accountError = ''
+    try {
+      await models.library.account()
+    } catch (error) {
+      state.accountError = runner.errorText(error)
+    }
+  }
+
+  checkin = () => this.app.runner.runAction(() => this.app.models.library.checkin(), 'checked')
+
+  /** Saves a listed work's result; its failure goes back to the works screen in readable words. */
+  downloadWork = async (work: WorkRecord) => {
+    const { models, runner } = this.app
+    try {
+      await this.save(work, await models.library.result(work.id))
+    } catch (error) {
+      throw isUserCancelled(error) ? error : new Error(runner.errorText(error))
+    }
+  }
+
+  /** Saves a result where the phone keeps such files. */
+  async save({ taskType }: WorkRecord, { url, name }: { url: string; name: string }) {
+    const { platform, t } = this.app
+    if (isAudioTaskType(taskType)) {
+      if (!platform.exportAudio) throw new Error(t('exportAudioPending'))
+      if (!(await platform.exportAudio(url, name))) throw new Error(USER_CANCELLED)
+    } else if (taskType === IMAGE_GENERATION) {
+      if (!platform.saveImage) throw new Error('EXPORT_UNAVAILABLE')
+      await platform.saveImage(url, name)
+    } else {
+      await platform.saveVideo(url, name)
+    }
+  }
+
+  resetScope() {
+    this.app.models.library.clearWorkFilters()
+    this.app.state.workScopeName = ''
+  }
+
+  async loadCovers(works: WorkRecord[]) {
+    const { models, state } = this.app
+    const ids = works.flatMap((work) => work.coverS3Id || [])
+    if (ids.length) Object.assign(state.covers, await models.library.mediaUrls(ids))
+  }
+
+  /** The list tells of its own failure; the covers would only repeat it. */
+  async #listWorks(load: (works: PagedList<WorkRecord>) => Promise<void>) {
+    const { works } = this.app.models.library
+    await load(works)
+    if (!works.error) await this.app.runner.background(() => this.loadCovers(works.records))
+  }
+}

@@ -1,0 +1,25 @@
+import type { Component } from 'vue'
+import type { PageName } from '@/app/state'
+import DetailDock from './DetailDock.vue'
+import DetailScreen from './DetailScreen.vue'
+import HomeScreen from './HomeScreen.vue'
+import { lazyScreen } from './lazyScreen'
+import SubmitDock from './SubmitDock.vue'
+
+/** What a page shows. Each is given `app`; a host hands a screen its models and wires its events. */
+interface Screen {
+  screen: Component
+  /** Stands below the scrolling content. */
+  dock?: Component
+  /** The screen has a header of its own in place of the top bar. */
+  ownHeader?: boolean
+}
+
+export const SCREENS: Partial<Record<PageName, Screen>> = {
+  home: { screen: HomeScreen },
+  detail: { screen: DetailScreen, dock: DetailDock },
+  works: { screen: lazyScreen(() => import('./hosts/WorksHost.vue')) },
+  assets: { screen: lazyScreen(() => import('./hosts/AssetsHost.vue')) },
+  create: { screen: lazyScreen(() => import('./hosts/CreateHost.vue')), dock: SubmitDock },
+  account: { screen: lazyScreen(() => import('./hosts/AccountHost.vue')) },
+}

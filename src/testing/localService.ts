@@ -1,0 +1,2 @@
+// The one door from the app's tests to the local service.
+export { createService, type LocalService } from '../../sandbox/service'

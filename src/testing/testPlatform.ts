@@ -1,0 +1,160 @@
+import { serviceStream } from '@/platform/eventStream'
+import { holdMedia } from '@/platform/mediaFiles'
+import { fileFormat, kindOfFormat } from '@/platform/mediaFormats'
+import { inspectAudio } from '@/platform/recordingGrade'
+import { serviceRequest, transportFailure, type Send } from '@/platform/request'
+import { deviceStorage, type KeyValueStore, type SecureStore } from '@/platform/storage'
+import type { PickedFile, PickedMedia, PlatformAdapter } from '@/platform/types'
+import { checkUploadStatus, supportImageUpload, uploadForm } from '@/platform/upload'
+import { uuid4 } from '@/platform/uuid4'
+
+/** The local service in process. */
+interface LocalService {
+  fetch: (request: Request) => Response | Promise<Response>
+}
+
+/** A file as a test names it; what is left out is filled in to fit. */
+export type TestMedia = Partial<PickedFile> & { bytes?: Uint8Array<ArrayBuffer> }
+
+export interface TestPlatform extends PlatformAdapter {
+  /** Queues the answer of the next picker; a picker without an answer is closed by the user. */
+  pick: (...media: TestMedia[]) => void
+  /** What stands readable in the plain key-value store. */
+  items: Map<string, string>
+  /** What the user saved to the phone: addresses and names. */
+  saved: { url: string; name: string }[]
+}
+
+/**
+ * One phone over the local service, for tests of models. Its storage is its own: a reload is a new set of models over
+ * the same phone.
+ */
+export function testPlatform(service: LocalService, overrides: Partial<PlatformAdapter> = {}): TestPlatform {
+  const send: Send = async (address, init) => service.fetch(new Request(address, init))
+  const items = new Map<string, string>()
+  const answers: PickedFile[][] = []
+  const saved: TestPlatform['saved'] = []
+
+  const pickNext = async () => {
+    const answer = answers.shift()
+    if (!answer) throw new Error('USER_CANCELLED')
+    return answer
+  }
+  const pickOne = async () => (await pickNext())[0]!
+  const save = async (url: string, name: string) => void saved.push({ url, name })
+
+  return {
+    ...deviceStorage(plainStore(items), protectedStore()),
+    request: serviceRequest(send),
+    stream: serviceStream(send),
+    inspectAudio,
+    upload: (ticket, path, onProgress) => uploadInProcess(send, ticket, path, onProgress),
+    supportImage: supportImageUpload(send),
+    recordAudio(onStart) {
+      onStart()
+      const end = new AbortController()
+      const done = new Promise<PickedMedia>((resolve, reject) => {
+        end.signal.addEventListener('abort', () => {
+          if (end.signal.reason === 'stop')
+            resolve(answers.shift()?.[0] ?? pickedFile({ name: 'recording.wav' }))
+          else reject(new Error('RECORDING_CANCELLED'))
+        })
+      })
+      return { done, stop: () => end.abort('stop'), cancel: () => end.abort('cancel') }
+    },
+    chooseFiles: pickNext,
+    chooseAlbum: pickNext,
+    chooseVideo: pickOne,
+    chooseImage: pickOne,
+    saveVideo: save,
+    saveImage: save,
+    exportAudio: async (url, name) => {
+      await save(url, name)
+      return true
+    },
+    ...overrides,
+    pick: (...media) => void answers.push(media.map(pickedFile)),
+    items,
+    saved,
+  }
+}
+
+interface Phone {
+  phone: PlatformAdapter
+  service: { fault: (fault: { method: string; path: string; effect: Trouble }) => void }
+}
+
+type Trouble = 'lose-reply' | 'never-arrives' | 'refuse'
+
+/** Lets one trouble meet the phone's n-th request from now on. */
+export function troubleAt({ phone, service }: Phone, n: number, effect: Trouble) {
+  const { request } = phone
+  let sent = 0
+  phone.request = (path, method, ...rest) => {
+    if (++sent === n) service.fault({ method, path: path.split('?')[0]!, effect })
+    return request(path, method, ...rest)
+  }
+}
+
+function pickedFile({ bytes, ...media }: TestMedia): PickedFile {
+  const name = media.name ?? 'clip.mp4'
+  const format = media.format ?? fileFormat({ name, type: '' })
+  const kind = media.kind ?? kindOfFormat(format)
+  const content = bytes ?? new Uint8Array(Math.min(media.size ?? 2048, 65_536))
+  const moving = kind === 'video' || kind === 'audio'
+  return {
+    path: holdMedia(new Blob([content]), format),
+    name,
+    format,
+    size: content.length,
+    duration: moving ? 12 : 0,
+    ...(kind === 'video' && { width: 1080, height: 1920 }),
+    kind,
+    ...media,
+  }
+}
+
+const uploadInProcess = (
+  send: Send,
+  ...[ticket, path, onProgress]: Parameters<PlatformAdapter['upload']>
+) => {
+  const stopped = new AbortController()
+  const cancelled = new Promise<never>((_, reject) => {
+    const abort = new DOMException('', 'AbortError')
+    stopped.signal.addEventListener('abort', () => reject(new Error(transportFailure(abort))))
+  })
+  const deliver = async () => {
+    onProgress(0)
+    const form = await uploadForm(ticket.formData, path)
+    const reply = await send(ticket.url, { method: 'POST', body: form }).catch((error: unknown) => {
+      throw new Error(transportFailure(error))
+    })
+    checkUploadStatus(reply.status)
+    onProgress(100)
+  }
+  return { done: Promise.race([deliver(), cancelled]), cancel: () => stopped.abort() }
+}
+
+function plainStore(items: Map<string, string>): KeyValueStore {
+  return {
+    getItem: (key) => items.get(key) ?? null,
+    setItem: (key, value) => void items.set(key, value),
+    removeItem: (key) => void items.delete(key),
+  }
+}
+
+function protectedStore(): SecureStore {
+  const values = new Map<string, string>()
+  return {
+    createGuestId: async () => `guest-${uuid4()}`,
+    readSession: async (key) => (values.has(key) ? `v1:value:${values.get(key)}` : 'v1:none'),
+    writeSession: async (key, value) => {
+      values.set(key, value)
+      return 'v1:ok'
+    },
+    removeSession: async (key) => {
+      values.delete(key)
+      return 'v1:ok'
+    },
+  }
+}
