@@ -21,6 +21,8 @@ const FAILURE = {
   specificMessage: true,
 }
 
+const asksToFail = ({ asset, text }: TaskPlan) => `${asset?.name} ${text}`.includes('[fail]')
+
 /** Paid work: charged once, then run by the clock until it has a result or has failed. */
 export class Tasks {
   readonly all = new Map<number, Task>()
@@ -150,7 +152,7 @@ export class Tasks {
       const user = this.userOf(task.owner)
       if (!user) continue
       if (task.plan.waitsForRoles && task.castStatus === undefined) task.castStatus = AWAITING_ROLES
-      else if (task.attempts === 1 && task.plan.asset?.name.includes('[fail]')) this.#fail(task, user)
+      else if (task.attempts === 1 && asksToFail(task.plan)) this.#fail(task, user)
       else {
         this.finish(task, user)
         task.status = 1

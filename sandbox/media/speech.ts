@@ -13,12 +13,32 @@ const VOWELS = [
 const FULL_PAUSE = /[.!?。！？；;\n]/
 const HALF_PAUSE = /[,，、:：]/
 
+/** A text, and how high (in hertz) and how fast it is said. */
+export interface Stretch {
+  text: string
+  pitch?: number
+  speed?: number
+}
+
 /** Babble that lasts as long as the text takes to say: a WAV file and its seconds. */
-export function speak(text: string, { pitch = 160, speed = 1 } = {}) {
-  const length = Math.round((RATE * 0.21) / speed)
-  const voice = Array.from({ length: SYLLABLES }, (_, index) => syllable(index, pitch, length))
+export function speak(text: string, manner: Omit<Stretch, 'text'> = {}) {
+  return speakStretches([{ text, ...manner }])
+}
+
+/** The same for a text whose manner changes on the way; a loudness of 1 is the normal one. */
+export function speakStretches(stretches: Stretch[], loudness = 1) {
+  const edge = Buffer.alloc(2 * syllableLength(stretches[0]?.speed ?? 1))
+  const samples = Buffer.concat([edge, ...stretches.flatMap((stretch) => sounds(stretch, loudness)), edge])
+  return { bytes: Buffer.concat([wavHeader(samples.length), samples]), seconds: samples.length / 2 / RATE }
+}
+
+const syllableLength = (speed: number) => Math.round((RATE * 0.21) / speed)
+
+function sounds({ text, pitch = 160, speed = 1 }: Stretch, loudness: number) {
+  const length = syllableLength(speed)
+  const voice = Array.from({ length: SYLLABLES }, (_, index) => syllable(index, pitch, length, loudness))
   const silence = Buffer.alloc(length * 2)
-  const parts: Buffer[] = [silence]
+  const parts: Buffer[] = []
   let letters = 0
   for (const letter of text) {
     const code = letter.codePointAt(0) ?? 0
@@ -29,12 +49,10 @@ export function speak(text: string, { pitch = 160, speed = 1 } = {}) {
       parts.push(voice[(code * 7 + parts.length) % SYLLABLES]!)
     }
   }
-  parts.push(silence)
-  const samples = Buffer.concat(parts)
-  return { bytes: Buffer.concat([wavHeader(samples.length), samples]), seconds: samples.length / 2 / RATE }
+  return parts
 }
 
-function syllable(index: number, pitch: number, length: number) {
+function syllable(index: number, pitch: number, length: number, loudness: number) {
   const [first, second] = VOWELS[index % VOWELS.length]!
   const tone = pitch * (0.88 + 0.05 * (index % 6))
   const samples = Buffer.alloc(length * 2)
@@ -45,7 +63,10 @@ function syllable(index: number, pitch: number, length: number) {
     const source = phase < 0.4 ? Math.sin((phase / 0.4) * Math.PI) - 0.25 : -0.25
     const envelope = Math.min(1, place / 0.15, (1 - place) / 0.3)
     const sound = resonators.reduce((sum, resonate, order) => sum + resonate(source) * (order ? 0.5 : 1), 0)
-    samples.writeInt16LE(Math.round(Math.max(-1, Math.min(1, sound * envelope * 0.35)) * 26_000), at * 2)
+    samples.writeInt16LE(
+      Math.round(Math.max(-1, Math.min(1, sound * envelope * 0.35 * loudness)) * 26_000),
+      at * 2,
+    )
   }
   return samples
 }

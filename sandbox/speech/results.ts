@@ -1,14 +1,38 @@
-import type { Finish } from '../Feature.ts'
-import { speak } from '../media/speech.ts'
-import { findVoice, voicePitch } from '../voices/systemVoices.ts'
+import { SPEECH_TASKS } from '../../src/session/taskTypes.ts'
+import type { Feature, Finish } from '../Feature.ts'
+import { findVoice } from '../voices/systemVoices.ts'
+import { speakAs, type SpeechSettings } from './speakAs.ts'
 
-const NORMAL_RATE = 50
+/** What a speech task keeps of its submission, beside its text. */
+export type SpeechOrder = {
+  timbre?: string
+  language?: string
+  originText?: string
+  originLanguage?: string
+  settings?: SpeechSettings
+}
 
 /** Speech is a sound as long as its text. */
 export const speakText: Finish = ({ files }, task, user) => {
-  const voice = findVoice(String(task.plan.params.timbre))
-  const speed = Number(task.plan.params.rate ?? NORMAL_RATE) / NORMAL_RATE
-  const { bytes, seconds } = speak(task.plan.text ?? '', { pitch: voice && voicePitch(voice), speed })
+  const { timbre = '', settings } = task.plan.params as SpeechOrder
+  const { bytes, seconds } = speakAs(findVoice(timbre), task.plan.text ?? '', settings)
   task.resultFileId = files.add(user, `${task.id}.wav`, 'wav', bytes).id
   Object.assign(task, { seconds, format: 'wav' })
+}
+
+/** All that is needed to take a speech task up again. */
+export const describeSpeech: Feature['describe'] = (_, { plan, resultFileId, seconds }) => {
+  if (!SPEECH_TASKS.includes(plan.taskType)) return undefined
+  const { timbre, language, originText, originLanguage, settings } = plan.params as SpeechOrder
+  const result = {
+    audioDurationMs: resultFileId && Math.round(1000 * seconds),
+    originDestAudioS3Id: resultFileId,
+  }
+  return {
+    timbre,
+    originalRtasrInfo: originText || null,
+    originalLang: originLanguage || language,
+    destLang: language,
+    compositeProgressInfo: JSON.stringify({ ...settings, ...result }),
+  }
 }

@@ -1,25 +1,61 @@
 import { Hono } from 'hono'
-import type { Input } from '../Input.ts'
+import { SPEECH, SPEECH_TASKS } from '../../src/session/taskTypes.ts'
+import { Input } from '../Input.ts'
 import type { TaskPlan } from '../records.ts'
-import { bodyOf, ok, type ServiceEnv, userOf } from '../replies.ts'
+import { type Reason, Refusal } from '../refusals.ts'
+import { bodyOf, idOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { findVoice } from '../voices/systemVoices.ts'
+import { ResultAssets } from './ResultAssets.ts'
+import type { SpeechOrder } from './results.ts'
+import type { SpeechSettings } from './speakAs.ts'
+import { translateSentences, withoutFinalMarks } from './translate.ts'
 
-const LONGEST_TEXT = 10_000
-const SPEECH = 2
-const TRANSLATED_SPEECH = 23
+const TEXT = { max: 10_000 }
+const LANGUAGE = { max: 32 }
+const LEVEL = { min: 25, max: 100 }
+const CHARACTERS_A_CREDIT = 20
 
-const speechPrice = (text: string) => Math.max(1, Math.ceil(text.trim().length / 10))
+const VOICE_UNFIT: Reason = [
+  16001,
+  '这个音色现在不能用于该语种，请换一个',
+  'This voice can’t be used for this language now. Choose another.',
+]
 
-/** Speech from a text: quoted and submitted apart from the video tools. */
+/** A Han character counts twice. */
+const billable = (text: string) => text.trim().replace(/\p{Script=Han}/gu, 'xx').length
+const speechPrice = (text: string) => Math.ceil(billable(text) / CHARACTERS_A_CREDIT)
+
+const voiceFits = (timbre: string, language: string) =>
+  Boolean(findVoice(timbre)?.supportedLanguages?.includes(language))
+
+/** Speech from a text, quoted and submitted apart from the video tools, and the translation of its script. */
 export function speechRoutes(sandbox: Sandbox) {
   const routes = new Hono<ServiceEnv>()
+
+  function speechPlan(order: Input): TaskPlan {
+    const text = order.text('text', TEXT)
+    const taskType = order.optionalWhole('taskType') ?? SPEECH
+    if (!SPEECH_TASKS.includes(taskType)) return order.refuse('taskType')
+    const params = {
+      timbre: order.text('timbre', { pattern: /^[1-9]\d{0,18}$/ }),
+      language: order.text('language', LANGUAGE),
+      originText: order.optionalText('originText', { ...TEXT, min: 0 }),
+      originLanguage: order.optionalText('originLanguage', LANGUAGE),
+      settings: settingsOf(order),
+    } satisfies SpeechOrder
+    if (!voiceFits(params.timbre, params.language)) throw new Refusal(VOICE_UNFIT)
+    return { taskType, name: text.trim().slice(0, 24), text, cost: speechPrice(text), params }
+  }
 
   routes.post('/task/text-dubbing/quote', async (context) => {
     const user = userOf(context)
     const body = await bodyOf(context)
-    const credits = speechPrice(body.text('translateText', { max: LONGEST_TEXT }))
+    const text = body.text('translateText', TEXT)
+    const credits = speechPrice(text)
     const availableCredits = sandbox.credits.balance(user).total
-    return ok(context, { canSubmit: credits <= availableCredits, credits, availableCredits })
+    const canSubmit = credits <= availableCredits && voiceFits(body.text('timbre'), body.text('destLang'))
+    return ok(context, { canSubmit, credits, availableCredits, billableCharacters: billable(text) })
   })
 
   routes.post('/task/text-dubbing/submissions', async (context) => {
@@ -31,15 +67,46 @@ export function speechRoutes(sandbox: Sandbox) {
     )
   })
 
+  routes.post('/task/:id/to-asset', (context) => {
+    const user = userOf(context)
+    return ok(context, sandbox.part(ResultAssets).of(user, sandbox.tasks.get(user, idOf(context))).id)
+  })
+
+  routes.post('/subtitle/translation4Vad', async (context) => {
+    userOf(context)
+    const body = await bodyOf(context)
+    const [from, to] = [body.text('originalLang', LANGUAGE), body.text('destLang', LANGUAGE)]
+    const sentences = translateSentences(body.text('originalNewText', TEXT), from, to)
+    if (body.fields.keepFinalPunctuation !== true) sentences.push(withoutFinalMarks(sentences.pop()!))
+    return ok(
+      context,
+      sentences.map((translatedText, index) => ({ index, translatedText })),
+    )
+  })
+
   return routes
 }
 
-function speechPlan(order: Input): TaskPlan {
-  const text = order.text('text', { max: LONGEST_TEXT })
-  const taskType = order.optionalWhole('taskType') ?? SPEECH
-  if (taskType !== SPEECH && taskType !== TRANSLATED_SPEECH) return order.refuse('taskType')
-  order.text('timbre', { pattern: /^[1-9]\d{0,18}$/ })
-  order.text('language', { max: 32 })
-  order.whole('rate', { min: 25, max: 100 })
-  return { taskType, name: text.trim().slice(0, 24), text, cost: speechPrice(text), params: order.fields }
+/** The settings that travel as JSON text; their spans have to spell the text. */
+function settingsOf(order: Input): SpeechSettings {
+  const settings = new Input(parsed(order, 'settings'))
+  const { emotionSpans: spans } = settings.fields
+  const spelled = Array.isArray(spans) && spans.map((span) => span?.text).join('')
+  const whole = spelled === order.fields.text && (spans as unknown[]).every(isSpan)
+  if (spans !== undefined && !whole) return order.refuse('settings')
+  return {
+    ...settings.fields,
+    rate: order.whole('rate', LEVEL),
+    volume: settings.optionalWhole('volume', LEVEL),
+  }
+}
+
+const isSpan = (span: unknown) => typeof new Input(span).fields.text === 'string'
+
+function parsed(order: Input, name: string): unknown {
+  try {
+    return JSON.parse(order.optionalText(name, { max: 40_000 }) || '{}')
+  } catch {
+    return order.refuse(name)
+  }
 }

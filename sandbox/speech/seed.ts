@@ -19,7 +19,8 @@ export function seedSpeech(seed: Seed) {
       name: text.slice(0, 24),
       text,
       cost: Math.ceil(text.length / 5),
-      params: { timbre: '1001' },
+      params:
+        seed.language === 'en' ? { timbre: '1006', language: 'en' } : { timbre: '1001', language: 'zh' },
     }
     seed.work(plan, 'done', 4 + 9 * index)
   })

@@ -4,7 +4,7 @@ import { troubleAt } from '@/testing/testPlatform'
 import type { PendingSpeechSubmission } from './pendingSpeech'
 import type { SessionFlow } from './SessionFlow'
 
-const SPEECH = { text: '城市从不入睡，它只是换了一种声音。', timbre: '101', language: 'zh', rate: 50 }
+const SPEECH = { text: '城市从不入睡，它只是换了一种声音。', timbre: '1001', language: 'zh', rate: 50 }
 const CREDITS = 20
 
 /** What the speech screen offers: look the speech up, send it again for its new price, or write it anew. */
