@@ -233,3 +233,14 @@ test.each([
 ])('a swap of %d seconds costs %d credits, each segment on its own', (seconds, cost) => {
   expect(swapPrice(seconds)).toBe(cost)
 })
+
+test.each([
+  [undefined, 200],
+  ['http://localhost', 200],
+  ['http://localhost:8080', 403],
+  ['https://other.example', 403],
+])('the controls answer a caller from %s with %i', async (origin, status) => {
+  const headers = origin ? { origin } : undefined
+  expect((await service.fetch('/sandbox/inbox', { headers })).status).toBe(status)
+  expect((await service.fetch('/sandbox/reset', { method: 'POST', headers })).status).toBe(status)
+})

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { TOOL_CATALOG } from '@/session/catalog'
-import { PHONE_NUMBER, signedInApp } from '@/testing/testApp'
+import { PHONE_NUMBER, reloadedApp, signedInApp } from '@/testing/testApp'
 
 const ERASE = TOOL_CATALOG.find((tool) => tool.key === 'erase')!
 
@@ -102,4 +102,40 @@ test('a failure that comes late stays off the next page', async () => {
   app.navigation.go('account')
   await checkin
   expect(state.notice).toBe('')
+})
+
+test('a price that has risen is asked for again, and the task can then be confirmed', async () => {
+  const { app, state, account } = await pricedErase()
+  const { cost } = state.quote!
+  state.quote!.cost--
+  await app.quotes.confirmSubmit()
+  await vi.waitFor(() => expect([state.quote?.cost, state.notice]).toEqual([cost, app.t('quoteChanged')]))
+  await app.quotes.confirmSubmit()
+  expect(account().charges).toBe(1)
+})
+
+test('a look-up that fails late pulls nobody back to the form', async () => {
+  const { app, service, state } = await pricedErase()
+  service.fault({ method: 'POST', path: '/task/submissions', effect: 'never-arrives' })
+  await app.quotes.confirmSubmit()
+  app.navigation.switchTab('home')
+  const lookUp = app.resume.open()
+  app.navigation.go('account')
+  await lookUp
+  expect([state.page, state.notice]).toEqual(['account', ''])
+})
+
+test('a chosen video that was deleted since is forgotten', async () => {
+  const { app, phone } = await pricedErase()
+  await app.models.collections.deleteAssets([app.models.flow.recovery!.assetId])
+  const reloaded = await reloadedApp(phone)
+  await reloaded.tools.openTool(ERASE)
+  expect([reloaded.state.notice, phone.load(app.models.flow.owner)]).toEqual(['', undefined])
+})
+
+test('signing out holds after a reload, though another tab signed in later', async () => {
+  const { app, phone, save, signIn } = await signedInApp()
+  await save({ version: 1, ...signIn() })
+  await app.navigation.logout()
+  expect((await reloadedApp(phone)).models.flow.owner).toBe(0)
 })

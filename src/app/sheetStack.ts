@@ -1,3 +1,8 @@
+import type { InjectionKey } from 'vue'
+
+/** Tells whether a page lies over the sheets of this part of the app. */
+export const SHEETS_COVERED: InjectionKey<() => boolean> = Symbol('sheets covered')
+
 interface OpenSheet {
   id: number
   depth: number

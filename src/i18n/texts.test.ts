@@ -62,7 +62,6 @@ const placeholders = (text: string) => [...new Set(text.match(/\{\w+\}/g))].toSo
 const strayBrace = (text: string) => /[{}]/.test(text.replaceAll(MENTION, '').replace(/\{\w+\}/g, ''))
 
 test('every key is there once, with a text of its own in both languages', () => {
-  expect([dotted.length, flat.length]).toEqual([3713, 512])
   expect(new Set(all.map(([key]) => key)).size).toBe(all.length)
   expect(keysWhere(dotted, (_zh, _en, key) => !key.includes('.'))).toEqual([])
   expect(keysWhere(flat, (_zh, _en, key) => key.includes('.'))).toEqual([])

@@ -7,12 +7,25 @@ interface Exchange {
   onProgress?: (percent: number) => void
 }
 
+/** A transfer that has not moved for this long is taken for dead. */
+const STALL_MS = 60_000
+
 /** One HTTP exchange of large files; `fetch` tells nothing of its progress. */
 export function exchange(address: string, { body, signal, onProgress = () => {} }: Exchange) {
   return new Promise<{ status: number; file: Blob }>((resolve, reject) => {
     const request = new XMLHttpRequest()
     const stop = () => request.abort()
     const fail = (name: string) => reject(new Error(transportFailure(new DOMException('', name))))
+    let stall: ReturnType<typeof setTimeout> | undefined
+    const watch = () => {
+      clearTimeout(stall)
+      stall = setTimeout(() => {
+        fail('TimeoutError')
+        stop()
+      }, STALL_MS)
+    }
+    for (const event of ['loadstart', 'progress']) request.addEventListener(event, watch)
+    if (body) request.upload.addEventListener('progress', watch)
     const moving = body ? request.upload : request
     moving.addEventListener('progress', (event) => {
       if (event.lengthComputable) onProgress(Math.floor((event.loaded / event.total) * 100))
@@ -22,7 +35,10 @@ export function exchange(address: string, { body, signal, onProgress = () => {} 
     )
     request.addEventListener('error', () => fail('NetworkError'))
     request.addEventListener('abort', () => fail('AbortError'))
-    request.addEventListener('loadend', () => signal.removeEventListener('abort', stop))
+    request.addEventListener('loadend', () => {
+      clearTimeout(stall)
+      signal.removeEventListener('abort', stop)
+    })
     signal.addEventListener('abort', stop)
     request.open(body ? 'POST' : 'GET', address)
     request.responseType = 'blob'

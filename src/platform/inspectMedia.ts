@@ -16,11 +16,14 @@ export function inspectVideo(file: Blob): Promise<VideoFacts> {
 }
 
 /** The facts of a video and a picture of its beginning, where the browser can draw one. */
-export function inspectPickedVideo(file: Blob): Promise<VideoFacts & { cover?: Blob }> {
-  return openedMedia('video', file, async (video) => {
+export async function inspectPickedVideo(file: Blob): Promise<VideoFacts & { cover?: Blob }> {
+  const shown = await openedMedia('video', file, async (video) => {
     const facts = await readVideoFacts(video)
+    if (!facts.width) return undefined
     return { ...facts, cover: await drawCover(video).catch(() => undefined) }
-  })
+  }).catch(() => undefined)
+  // What this browser can't decode, the service may.
+  return shown ?? (await import('./containerFacts')).containerFacts(file)
 }
 
 export function audioDuration(file: Blob): Promise<number> {

@@ -20,6 +20,10 @@ const PHONE_TEXTS = {
     'zh-CN': '无法读取这个文件，请换一个，或先转成 MP4 再试。',
     'en-US': 'This file can’t be read here. Choose another one, or convert it to MP4 first.',
   },
+  noPicture: {
+    'zh-CN': '这个文件里没有画面，请换一个。',
+    'en-US': 'This file holds no picture. Choose another one.',
+  },
   storageFull: {
     'zh-CN': '手机无法保存任务进度，请清理空间或允许保存网站数据后重试。',
     'en-US': 'Your phone can’t keep track of this task. Free some space or allow site data, then try again.',

@@ -86,7 +86,7 @@ async function pickedFile(
   const format = fileFormat(file)
   if (!file.size || !format) throw new Error('INVALID_MEDIA')
   const kind = asked === 'all' ? kindOfFormat(format) : asked
-  const { cover, ...facts } = await mediaFacts(file, kind)
+  const { cover, ...facts } = await mediaFacts(file, kind, format)
   const path = await store(file, format)
   const previewPath = kind === 'image' ? path : cover && (await store(cover, 'jpg'))
   return { path, name: nameFor(format), format, size: file.size, ...facts, kind, previewPath }
@@ -99,10 +99,12 @@ interface MediaFacts {
   cover?: Blob
 }
 
-async function mediaFacts(file: File, kind: MediaKind): Promise<MediaFacts> {
+async function mediaFacts(file: File, kind: MediaKind, format: string): Promise<MediaFacts> {
   if (kind === 'video') return await inspectPickedVideo(file)
   if (kind === 'audio') return { duration: await audioDuration(file) }
-  // A picture that this browser can't draw may still be one that the service reads.
-  if (kind === 'image') return { duration: 0, ...(await imageSize(file).catch(() => ({}))) }
-  return { duration: 0 }
+  if (kind !== 'image') return { duration: 0 }
+  const size = await imageSize(file).catch(() => undefined)
+  // Every browser draws the usual formats; a picture in another one may still be one that the service reads.
+  if (!size && kindOfFormat(format) === 'image') throw new Error(phoneText('noPicture'))
+  return { duration: 0, ...size }
 }

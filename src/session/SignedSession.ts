@@ -210,15 +210,19 @@ export abstract class SignedSession extends Model {
     try {
       if (this.token) await this.api('/login/logout')
     } finally {
-      await this.clearSession()
+      // Who signs out means this phone, also where another tab has signed in since.
+      await this.clearSession('')
     }
   }
 
-  /** Ends the session here: nothing that still runs may write any more, and sign-in is usable at once. */
-  clearSession() {
+  /**
+   * Ends the session here: nothing that still runs may write any more, and sign-in is usable at once. A stored credential
+   * other than `token` stays; with an empty one, none does.
+   */
+  clearSession(token = this.token) {
     this.sessionRevision++
     this.restored = true
-    const removed = this.vault?.clear(this.token) ?? Promise.resolve()
+    const removed = this.vault?.clear(token) ?? Promise.resolve()
     this.transfer?.cancel()
     this.transfer = undefined
     this.#operation++

@@ -1,5 +1,7 @@
 import { Latest } from '@/session/Latest'
 import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
+import { messageOf } from '@/session/messageOf'
+import { isRefusal } from '@/session/paidSubmission'
 import type { CostQuote } from '@/session/records'
 import { FACE_SWAP, LIP_SYNC } from '@/session/taskTypes'
 import type { SubmissionInput } from '@/session/TaskWorkbench'
@@ -92,6 +94,10 @@ export class Quotes extends Feature {
       state.submitting = true
       try {
         await this.#send(cost)
+      } catch (error) {
+        const outdated = messageOf(error) === 'QUOTE_CHANGED' || isRefusal(error)
+        if (outdated && !this.app.resume.unfinished) void this.estimate()
+        throw error
       } finally {
         state.submitting = false
       }

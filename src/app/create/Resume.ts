@@ -81,6 +81,8 @@ export class Resume extends Feature {
       const { models, quotes, sources } = this.app
       const { batch, personSwap } = models
       sources.leaveOut(await (batch.pending ? batch : personSwap).giveUp())
+      // A swap may have been refused for its price.
+      if (this.app.swap.isGenerated) await personSwap.load()
       await sources.restoreVideo()
       await quotes.estimate()
     })

@@ -1,5 +1,6 @@
 import type { NormalizedRegion } from '@/services/tasks/TaskForm'
 import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
+import { isRefusal } from '@/session/paidSubmission'
 import type { AssetRecord, MediaConstraint, MediaInfo } from '@/session/records'
 import { ERASE, FACE_SWAP, HEAD_SWAP, PERSON_SWAP, TRANSLATIONS } from '@/session/taskTypes'
 import { Feature } from '../Feature'
@@ -132,8 +133,14 @@ export class Sources extends Feature {
     if (video || !recovery?.assetId || recovery.taskId) return
     await this.app.runner.background(async () => {
       const ids = new Set([recovery.assetId, ...personSwap.pendingVideos])
-      const assets = await Promise.all([...ids].map((id) => collections.assetDetail(id)))
+      const assets = await Promise.all([...ids].map((id) => collections.assetDetail(id))).catch(
+        (error: unknown) => {
+          if (!isRefusal(error) || this.locked) throw error
+        },
+      )
       if (flow.video || flow.recovery?.assetId !== recovery.assetId) return
+      // The video has left the library, and nothing was sent for it.
+      if (!assets) return flow.startDraft()
       if (!batch.assets.some(({ id }) => id === recovery.assetId)) batch.assets = assets
       flow.reuseAsset(assets[0]!)
     })

@@ -1,5 +1,6 @@
 import { errorText } from '@/app/errorText'
 import { appLocale } from '@/i18n/texts'
+import { toast } from '@/platform/dialogs'
 import { ServiceError } from '@/platform/ServiceError'
 import { isUserCancelled } from '@/services/canvas/isUserCancelled'
 import type { CollectionsStore } from '@/services/tasks/CollectionsStore'
@@ -161,13 +162,12 @@ export class WorksView extends Model {
         this.#report(error, `${workDisplayName(work, appLocale.value)}: `)
         break
       }
-      if (this.#left) break
       this.batchDone++
     }
     this.batchDownloading = false
   }
 
-  /** The page is gone, so no further save may ask anything. */
+  /** The page is gone, so what fails from now on is told in a toast. */
   leave() {
     this.#left = true
   }
@@ -188,6 +188,8 @@ export class WorksView extends Model {
   }
 
   #report(error: unknown, subject = '') {
-    if (!isUserCancelled(error)) this.pageError = subject + errorText(error, appLocale.value)
+    if (isUserCancelled(error)) return
+    this.pageError = subject + errorText(error, appLocale.value)
+    if (this.#left) toast(this.pageError)
   }
 }

@@ -36,7 +36,9 @@ export function followPhone(app: AppController) {
   addEventListener(
     'popstate',
     () => {
-      if (navigation.backPress()) guard()
+      if (history.state === GUARD) return
+      // A new entry would be one made without a tap, so the old one is put on again.
+      if (navigation.backPress()) history.forward()
       else history.back()
     },
     options,
