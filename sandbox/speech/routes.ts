@@ -33,21 +33,6 @@ const voiceFits = (timbre: string, language: string) =>
 export function speechRoutes(sandbox: Sandbox) {
   const routes = new Hono<ServiceEnv>()
 
-  function speechPlan(order: Input): TaskPlan {
-    const text = order.text('text', TEXT)
-    const taskType = order.optionalWhole('taskType') ?? SPEECH
-    if (!SPEECH_TASKS.includes(taskType)) return order.refuse('taskType')
-    const params = {
-      timbre: order.text('timbre', { pattern: /^[1-9]\d{0,18}$/ }),
-      language: order.text('language', LANGUAGE),
-      originText: order.optionalText('originText', { ...TEXT, min: 0 }),
-      originLanguage: order.optionalText('originLanguage', LANGUAGE),
-      settings: settingsOf(order),
-    } satisfies SpeechOrder
-    if (!voiceFits(params.timbre, params.language)) throw new Refusal(VOICE_UNFIT)
-    return { taskType, name: text.trim().slice(0, 24), text, cost: speechPrice(text), params }
-  }
-
   routes.post('/task/text-dubbing/quote', async (context) => {
     const user = userOf(context)
     const body = await bodyOf(context)
@@ -85,6 +70,21 @@ export function speechRoutes(sandbox: Sandbox) {
   })
 
   return routes
+}
+
+function speechPlan(order: Input): TaskPlan {
+  const text = order.text('text', TEXT)
+  const taskType = order.optionalWhole('taskType') ?? SPEECH
+  if (!SPEECH_TASKS.includes(taskType)) return order.refuse('taskType')
+  const params = {
+    timbre: order.text('timbre', { pattern: /^[1-9]\d{0,18}$/ }),
+    language: order.text('language', LANGUAGE),
+    originText: order.optionalText('originText', { ...TEXT, min: 0 }),
+    originLanguage: order.optionalText('originLanguage', LANGUAGE),
+    settings: settingsOf(order),
+  } satisfies SpeechOrder
+  if (!voiceFits(params.timbre, params.language)) throw new Refusal(VOICE_UNFIT)
+  return { taskType, name: text.trim().slice(0, 24), text, cost: speechPrice(text), params }
 }
 
 /** The settings that travel as JSON text; their spans have to spell the text. */
