@@ -3,6 +3,7 @@ import { DAILY_CREDITS } from '../Credits.ts'
 import { STORAGE_BYTES } from '../Files.ts'
 import { ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { Voices } from '../voices/Voices.ts'
 
 const TRIAL = 0
 
@@ -16,6 +17,7 @@ export function userRoutes(sandbox: Sandbox) {
 
   routes.get('/user/right/current/right', (context) => {
     const { plan, packs } = sandbox.credits.balance(userOf(context))
+    const slots = sandbox.part(Voices).slots(userOf(context))
     return ok(context, {
       hasActiveSubscription: false,
       remainingQuota: plan,
@@ -23,9 +25,9 @@ export function userRoutes(sandbox: Sandbox) {
       expireTime: null,
       specType: TRIAL,
       specInfo: null,
-      maxTimbreCloneQuota: 3,
-      packageTimbreCloneQuota: 0,
-      timbreCloneUsed: 0,
+      maxTimbreCloneQuota: slots.plan,
+      packageTimbreCloneQuota: slots.packs,
+      timbreCloneUsed: slots.used,
     })
   })
 

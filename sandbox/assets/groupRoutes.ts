@@ -4,7 +4,7 @@ import type { Input } from '../Input.ts'
 import type { Group, Role, Task, User } from '../records.ts'
 import { bodyOf, idOf, languageOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
-import { findVoice } from '../voices/systemVoices.ts'
+import { Voices } from '../voices/Voices.ts'
 
 /** A default group is called so until its user names it. */
 const DEFAULT_NAME = { zh: '默认分组', en: 'Default group' }
@@ -54,7 +54,7 @@ export function projectRoutes(sandbox: Sandbox) {
     const role = sandbox.library.role(userOf(context), idOf(context))
     const body = await bodyOf(context)
     const timbreId = body.optionalWhole('timbreId') || null
-    const timbreName = findVoice(String(timbreId))?.name ?? ''
+    const timbreName = sandbox.part(Voices).find(userOf(context), timbreId)?.name ?? ''
     Object.assign(role, { name: body.text('name').trim(), timbreId, timbreName })
     return ok(context)
   })

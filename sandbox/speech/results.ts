@@ -1,6 +1,6 @@
 import { SPEECH_TASKS } from '../../src/session/taskTypes.ts'
 import type { Feature, Finish } from '../Feature.ts'
-import { findVoice } from '../voices/systemVoices.ts'
+import { Voices } from '../voices/Voices.ts'
 import { speakAs, type SpeechSettings } from './speakAs.ts'
 
 /** What a speech task keeps of its submission, beside its text. */
@@ -13,10 +13,12 @@ export type SpeechOrder = {
 }
 
 /** Speech is a sound as long as its text. */
-export const speakText: Finish = ({ files }, task, user) => {
+export const speakText: Finish = (sandbox, task, user) => {
   const { timbre = '', settings } = task.plan.params as SpeechOrder
-  const { bytes, seconds } = speakAs(findVoice(timbre), task.plan.text ?? '', settings)
-  task.resultFileId = files.add(user, `${task.id}.wav`, 'wav', bytes).id
+  const voices = sandbox.part(Voices)
+  voices.markUsed(user, timbre)
+  const { bytes, seconds } = speakAs(voices.find(user, timbre), task.plan.text ?? '', settings)
+  task.resultFileId = sandbox.files.add(user, `${task.id}.wav`, 'wav', bytes).id
   Object.assign(task, { seconds, format: 'wav' })
 }
 

@@ -1,11 +1,11 @@
 import { Hono } from 'hono'
 import { SPEECH, SPEECH_TASKS } from '../../src/session/taskTypes.ts'
 import { Input } from '../Input.ts'
-import type { TaskPlan } from '../records.ts'
+import type { TaskPlan, User } from '../records.ts'
 import { type Reason, Refusal } from '../refusals.ts'
 import { bodyOf, idOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
-import { findVoice } from '../voices/systemVoices.ts'
+import { canSpeak, Voices } from '../voices/Voices.ts'
 import { ResultAssets } from './ResultAssets.ts'
 import type { SpeechOrder } from './results.ts'
 import type { SpeechSettings } from './speakAs.ts'
@@ -26,9 +26,6 @@ const VOICE_UNFIT: Reason = [
 const billable = (text: string) => text.trim().replace(/\p{Script=Han}/gu, 'xx').length
 const speechPrice = (text: string) => Math.ceil(billable(text) / CHARACTERS_A_CREDIT)
 
-const voiceFits = (timbre: string, language: string) =>
-  Boolean(findVoice(timbre)?.supportedLanguages?.includes(language))
-
 /** Speech from a text, quoted and submitted apart from the video tools, and the translation of its script. */
 export function speechRoutes(sandbox: Sandbox) {
   const routes = new Hono<ServiceEnv>()
@@ -39,7 +36,8 @@ export function speechRoutes(sandbox: Sandbox) {
     const text = body.text('translateText', TEXT)
     const credits = speechPrice(text)
     const availableCredits = sandbox.credits.balance(user).total
-    const canSubmit = credits <= availableCredits && voiceFits(body.text('timbre'), body.text('destLang'))
+    const voice = sandbox.part(Voices).find(user, body.text('timbre'))
+    const canSubmit = credits <= availableCredits && canSpeak(voice, body.text('destLang'))
     return ok(context, { canSubmit, credits, availableCredits, billableCharacters: billable(text) })
   })
 
@@ -48,7 +46,7 @@ export function speechRoutes(sandbox: Sandbox) {
     const order = await bodyOf(context)
     return ok(
       context,
-      sandbox.tasks.submit(user, order, () => speechPlan(order)),
+      sandbox.tasks.submit(user, order, () => speechPlan(sandbox, user, order)),
     )
   })
 
@@ -72,7 +70,7 @@ export function speechRoutes(sandbox: Sandbox) {
   return routes
 }
 
-function speechPlan(order: Input): TaskPlan {
+function speechPlan(sandbox: Sandbox, user: User, order: Input): TaskPlan {
   const text = order.text('text', TEXT)
   const taskType = order.optionalWhole('taskType') ?? SPEECH
   if (!SPEECH_TASKS.includes(taskType)) return order.refuse('taskType')
@@ -83,7 +81,8 @@ function speechPlan(order: Input): TaskPlan {
     originLanguage: order.optionalText('originLanguage', LANGUAGE),
     settings: settingsOf(order),
   } satisfies SpeechOrder
-  if (!voiceFits(params.timbre, params.language)) throw new Refusal(VOICE_UNFIT)
+  if (!canSpeak(sandbox.part(Voices).find(user, params.timbre), params.language))
+    throw new Refusal(VOICE_UNFIT)
   return { taskType, name: text.trim().slice(0, 24), text, cost: speechPrice(text), params }
 }
 

@@ -1,6 +1,5 @@
-import type { VoiceRecord } from '../../src/session/records.ts'
 import { speakStretches } from '../media/speech.ts'
-import { voicePitch } from '../voices/systemVoices.ts'
+import type { Voice } from '../voices/records.ts'
 
 const NORMAL = 50
 /** What an emotion does to pitch and speed. */
@@ -23,11 +22,11 @@ export interface SpeechSettings {
 }
 
 /** A text in a voice: a WAV file and its seconds. */
-export function speakAs(voice: VoiceRecord | undefined, text: string, settings: SpeechSettings = {}) {
+export function speakAs(voice: Voice | undefined, text: string, settings: SpeechSettings = {}) {
   const { rate = NORMAL, volume = NORMAL, emotion, emotionSpans = [{ text, emotion }] } = settings
   const stretches = emotionSpans.map((span) => {
     const [pitch = 1, speed = 1] = Object.hasOwn(EMOTIONS, span.emotion ?? '') ? EMOTIONS[span.emotion!]! : []
-    return { text: span.text, pitch: voice && voicePitch(voice) * pitch, speed: (speed * rate) / NORMAL }
+    return { text: span.text, pitch: voice && voice.pitch * pitch, speed: (speed * rate) / NORMAL }
   })
   return speakStretches(stretches, volume / NORMAL)
 }

@@ -1,4 +1,12 @@
 import type { Feature } from '../Feature.ts'
-import { voiceRoutes } from './routes.ts'
+import { designRoutes } from './design.ts'
+import { ownVoiceRoutes } from './ownRoutes.ts'
+import { catalogueRoutes } from './routes.ts'
+import { seedVoices } from './seed.ts'
+import { Voices } from './Voices.ts'
 
-export const voices: Feature = { routes: [voiceRoutes] }
+export const voices: Feature = {
+  routes: [catalogueRoutes, ownVoiceRoutes, designRoutes],
+  settle: (sandbox) => sandbox.part(Voices).settle(),
+  seed: seedVoices,
+}

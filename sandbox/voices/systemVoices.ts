@@ -1,14 +1,12 @@
-import type { VoiceRecord } from '../../src/session/records.ts'
-import { LANGUAGES } from '../languages.ts'
-
-const [MALE, FEMALE] = [1, 2]
+import { SPEECH_LANGUAGES, speechLanguageName } from '../../src/services/speech/speechLanguages.ts'
+import { FEMALE, MALE, SYSTEM, USABLE, type Voice } from './records.ts'
 
 type Row = [
   lang: string,
   name: string,
   nameEn: string,
   gender: number,
-  age: '少年' | '青年' | '成熟' | '年长',
+  age: '儿童' | '少年' | '青年' | '成熟' | '年长',
   pitch: '低沉' | '均衡' | '偏高',
   textures: string[],
   scenes: number[],
@@ -46,43 +44,59 @@ const ROWS: Row[] = [
   ['de', '卢卡斯', 'Lukas', MALE, '成熟', '低沉', ['醇厚'], [4, 7]],
   ['ru', '阿尼娅', 'Anya', FEMALE, '青年', '偏高', ['明亮'], [2]],
   ['ru', '德米特里', 'Dmitri', MALE, '成熟', '低沉', ['沙感'], [5, 6]],
+  ['zh', '豆豆', 'Doudou', MALE, '儿童', '偏高', ['清脆'], [3, 6]],
+  ['zh', '知夏', 'Zhixia', FEMALE, '成熟', '均衡', ['温润', '磁性'], [4, 7]],
+  ['zh', '阿澈', 'A-Che', MALE, '少年', '偏高', ['明亮', '清澈'], [2, 5]],
+  ['zh', '兰姨', 'Aunt Lan', FEMALE, '年长', '低沉', ['温润', '沙感'], [6, 5]],
+  ['zh', '大勇', 'Dayong', MALE, '成熟', '偏高', ['明亮', '颗粒感'], [1]],
+  ['en', '哈珀', 'Harper', FEMALE, '成熟', '低沉', ['磁性', '醇厚'], [4, 7]],
+  ['en', '沃尔特', 'Walter', MALE, '年长', '低沉', ['沙感', '颗粒感'], [6, 5]],
+  ['en', '波比', 'Poppy', FEMALE, '儿童', '偏高', ['清脆', '明亮'], [3]],
+  ['en', '杰登', 'Jayden', MALE, '少年', '均衡', ['明亮'], [2, 1]],
+  ['it', '朱莉娅', 'Giulia', FEMALE, '青年', '均衡', ['明亮', '温润'], [7, 2]],
+  ['hi', '阿尔琼', 'Arjun', MALE, '青年', '均衡', ['清澈'], [3, 4]],
+  ['tr', '埃莉芙', 'Elif', FEMALE, '成熟', '均衡', ['温润'], [5, 6]],
+  ['ms', '艾莎', 'Aisyah', FEMALE, '青年', '偏高', ['清脆'], [1]],
+  ['all', '诺亚', 'Noa', FEMALE, '青年', '均衡', ['清澈', '明亮'], [3, 7]],
+  ['all', '凯', 'Kai', MALE, '青年', '均衡', ['温润', '磁性'], [2, 4]],
+  ['all', '米拉', 'Mira', FEMALE, '成熟', '低沉', ['醇厚'], [6, 5]],
+  ['all', '阿特拉斯', 'Atlas', MALE, '成熟', '低沉', ['醇厚', '颗粒感'], [7, 1]],
 ]
 
-const AGE_RANGES = { 少年: 2, 青年: 2, 成熟: 3, 年长: 3 }
-const PITCHES = { 低沉: 0.8, 均衡: 1, 偏高: 1.2 }
+const AGE_RANGES = { 儿童: 1, 少年: 2, 青年: 2, 成熟: 3, 年长: 3 }
+const PITCHES: Record<string, number> = { 低沉: 0.8, 均衡: 1, 偏高: 1.2 }
 
-const languageName = (code: string) => LANGUAGES.find(([language]) => language === code)?.[1] ?? code
+/** How high a voice of this kind speaks, in hertz. */
+export const voicePitch = (gender: number, pitchTag = '均衡') =>
+  (gender === MALE ? 120 : 205) * PITCHES[pitchTag]!
 
-/** The service's own voices. */
-export const SYSTEM_VOICES: VoiceRecord[] = ROWS.map(
-  ([lang, name, nameEn, gender, age, pitch, textures, scenes], index) => ({
-    id: String(1001 + index),
-    name,
-    nameEn,
-    lang,
-    langName: languageName(lang),
-    supportedLanguages: [lang],
-    type: 0,
-    gender,
-    ageRange: AGE_RANGES[age],
-    perceivedAgeTag: age,
-    pitchTag: pitch,
-    textureTags: textures,
-    identityVersion: 'v1',
-    sceneList: scenes,
-    newArrival: index % 9 === 2,
-    useCount: 4200 - index * 97,
-    collectCount: 380 - index * 11,
-    collected: 0,
-    remark: `${languageName(lang)}${age}${gender === MALE ? '男' : '女'}声，音高${pitch}，声音质地${textures.join('、')}。`,
-    supportsEmotionOverride: index % 2 === 0,
-  }),
+/** The service's own voices. Those of the language "all" speak every one. */
+export const SYSTEM_VOICES: Voice[] = ROWS.map(
+  ([lang, name, nameEn, gender, age, pitch, textures, scenes], index) => {
+    const langName = lang === 'all' ? '多语种' : speechLanguageName(lang, 'zh-CN')
+    return {
+      id: String(1001 + index),
+      name,
+      nameEn,
+      lang,
+      langName,
+      supportedLanguages: lang === 'all' ? SPEECH_LANGUAGES.map(({ code }) => code) : [lang],
+      type: SYSTEM,
+      status: USABLE,
+      gender,
+      ageRange: AGE_RANGES[age],
+      perceivedAgeTag: age,
+      pitchTag: pitch,
+      textureTags: textures,
+      identityVersion: 'v1',
+      sceneList: scenes,
+      newArrival: index % 9 === 2,
+      useCount: 4800 - index * 97,
+      collectCount: 560 - index * 11,
+      remark: `${langName}${age}${gender === MALE ? '男' : '女'}声，音高${pitch}，声音质地${textures.join('、')}。`,
+      supportsEmotionOverride: index % 2 === 0,
+      // No two voices of a kind sound quite the same.
+      pitch: voicePitch(gender, pitch) * (age === '儿童' ? 1.5 : 1) + (index % 5) * 3,
+    }
+  },
 )
-
-export const findVoice = (id: string) => SYSTEM_VOICES.find((voice) => voice.id === id)
-
-/** How high a voice speaks, in hertz. */
-export function voicePitch({ gender, pitchTag }: VoiceRecord) {
-  const base = gender === MALE ? 120 : 205
-  return base * (PITCHES[pitchTag as keyof typeof PITCHES] ?? 1)
-}

@@ -23,6 +23,7 @@ import { Runner } from './Runner'
 import { createState, TABS, type PageName } from './state'
 import { STORED_THEME_KEY, type Theme } from './theme'
 import { Tools } from './Tools'
+import { VoiceLibrary } from './voices/VoiceLibrary'
 import { Detail } from './works/Detail'
 import { Works } from './works/Works'
 
@@ -43,6 +44,7 @@ export class AppController {
   readonly swap = new Swap(this)
   readonly lipAudio = new LipAudio(this)
   readonly taskVoice = new TaskVoice(this)
+  readonly voiceLibrary = new VoiceLibrary(this)
   readonly tools = new Tools(this)
   readonly resume = new Resume(this)
   readonly create = new Create(this)

@@ -1,4 +1,5 @@
 import type { PlatformAdapter } from '@/platform/types'
+import { VoiceStore } from '@/services/speech/VoiceStore'
 import { BatchTaskStore } from '@/services/tasks/BatchTaskStore'
 import { CollectionsStore } from '@/services/tasks/CollectionsStore'
 import { MediaImport } from '@/services/tasks/MediaImport'
@@ -24,6 +25,7 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     auth: new AuthForm(flow),
     collections: new CollectionsStore(library),
     mediaImport: new MediaImport(platform, library, owner),
+    voices: new VoiceStore(library),
     taskForm: new TaskForm(),
     batch: new BatchTaskStore(platform, library, owner),
     personSwap: new PersonSwapStore(platform, library, session),

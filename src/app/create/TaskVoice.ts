@@ -1,3 +1,4 @@
+import { speaksLanguage } from '@/services/speech/voiceRules'
 import type { VoiceRecord } from '@/session/records'
 import { Feature } from '../Feature'
 
@@ -25,13 +26,8 @@ export class TaskVoice extends Feature {
   async suggest(current: () => boolean) {
     const { library, taskForm } = this.app.models
     const { destLang, translationMode, voice } = taskForm
-    if (translationMode !== 'dub-single' || speaks(voice, destLang)) return
+    if (translationMode !== 'dub-single' || (voice && speaksLanguage(voice, destLang))) return
     const voices = await library.recommendedVoices(destLang)
-    if (current()) taskForm.voice = voices.find((item) => speaks(item, destLang))
+    if (current()) taskForm.voice = voices.find((item) => speaksLanguage(item, destLang))
   }
-}
-
-function speaks(voice: VoiceRecord | undefined, language: string) {
-  if (!voice) return false
-  return voice.supportedLanguages ? voice.supportedLanguages.includes(language) : voice.lang === language
 }

@@ -1,0 +1,61 @@
+import type { InjectionKey } from 'vue'
+import { toast } from '@/platform/dialogs'
+import { TOOL_CATALOG } from '@/session/catalog'
+import { Feature } from '../Feature'
+import type { PageRules } from '../PageRules'
+
+/** How a voice picker reaches the app, on whatever screen it stands. */
+export const VOICE_LIBRARY = Symbol('voice library') as InjectionKey<VoiceLibrary>
+
+/** The voices tab, and what every voice list asks of the app. */
+export class VoiceLibrary extends Feature {
+  readonly page: PageRules = {
+    offersSignIn: () => this.app.models.voices.tab === 'mine',
+  }
+
+  /** The properties that a voice list has wherever it is mounted. */
+  get listProps() {
+    const { models, state } = this.app
+    return {
+      library: models.library,
+      owner: models.flow.owner,
+      locale: state.locale,
+      playingVoice: state.playingVoice,
+    }
+  }
+
+  get signingIn() {
+    return this.app.state.showLogin
+  }
+
+  get audition() {
+    return this.app.audition.play
+  }
+
+  signIn = () => {
+    this.app.audition.stopAudio()
+    this.app.state.showLogin = true
+  }
+
+  /** A toast, since a picker covers the notice line. */
+  copyId = async (id: string) => {
+    try {
+      await navigator.clipboard.writeText(id)
+      toast(this.app.message('voiceLibrary.card.copyIdSuccess'))
+    } catch {
+      toast(this.app.message('voiceLibrary.card.copyIdFailed'))
+    }
+  }
+
+  openPricing = () => this.app.navigation.go('pricing')
+
+  create = (mode: 'clone' | 'design') => {
+    const key = mode === 'design' ? 'voice' : 'clone'
+    return this.app.tools.openTool(TOOL_CATALOG.find((tool) => tool.key === key)!)
+  }
+
+  showMine = () => {
+    this.app.models.voices.tab = 'mine'
+    this.app.navigation.switchTab('voices')
+  }
+}
