@@ -15,6 +15,7 @@ import { Readable } from 'node:stream'
 /** The bytes of all files, under numbers of our own: in a folder, or in memory when none is given. */
 export class ByteStore {
   #memory = new Map<number, Buffer>()
+  #promised = new Map<number, { size: number; make: () => Promise<void> }>()
   #next = 1
 
   constructor(private readonly folder?: string) {
@@ -47,12 +48,28 @@ export class ByteStore {
 
   put(bytes: Buffer) {
     const key = this.#next++
-    if (this.folder) writeFileSync(this.#path(key), bytes)
-    else this.#memory.set(key, bytes)
+    this.#write(key, bytes)
     return key
   }
 
+  /** Bytes that are costly to make: until somebody waits for `made`, there is only a guess of their size. */
+  later(make: () => Promise<Buffer>, size: number) {
+    const key = this.#next++
+    let making: Promise<void> | undefined
+    const keep = (bytes: Buffer) => {
+      if (this.#promised.delete(key)) this.#write(key, bytes)
+    }
+    this.#promised.set(key, { size, make: () => (making ??= make().then(keep)) })
+    return key
+  }
+
+  async made(key: number) {
+    await this.#promised.get(key)?.make()
+  }
+
   size(key: number) {
+    const promised = this.#promised.get(key)
+    if (promised) return promised.size
     return this.folder ? statSync(this.#path(key)).size : this.#bytes(key).length
   }
 
@@ -79,11 +96,13 @@ export class ByteStore {
   }
 
   remove(key: number) {
+    this.#promised.delete(key)
     if (this.folder) rmSync(this.#path(key), { force: true })
     else this.#memory.delete(key)
   }
 
   clear() {
+    this.#promised.clear()
     this.#memory.clear()
     if (!this.folder) return
     rmSync(this.folder, { recursive: true, force: true })
@@ -91,8 +110,14 @@ export class ByteStore {
   }
 
   close() {
+    this.#promised.clear()
     this.#memory.clear()
     if (this.folder) rmSync(this.folder, { recursive: true, force: true })
+  }
+
+  #write(key: number, bytes: Buffer) {
+    if (this.folder) writeFileSync(this.#path(key), bytes)
+    else this.#memory.set(key, bytes)
   }
 
   #bytes(key: number) {

@@ -3,7 +3,8 @@ import type { UploadTicket } from '../src/platform/types.ts'
 import type { AssetKind } from '../src/session/records.ts'
 import { ByteStore } from './ByteStore.ts'
 import { serviceTime } from './clock.ts'
-import type { StoredFile, User } from './records.ts'
+import { headerFacts } from './media/headerFacts.ts'
+import type { MediaFacts, StoredFile, User } from './records.ts'
 import { Refusal } from './refusals.ts'
 
 export const FILES_PATH = '/sandbox-files'
@@ -45,6 +46,8 @@ export function kindOfFormat(format: string): AssetKind | undefined {
 
 /** The users' files: upload slots, their bytes, and the addresses that lend them out for a while. */
 export class Files {
+  /** What is known of videos and sounds, by their bytes. */
+  readonly facts = new Map<number, MediaFacts>()
   readonly #files = new Map<number, StoredFile>()
   #common = new Map<string, StoredFile>()
   #uploads = new Map<string, { fileId: number; expires: number }>()
@@ -72,6 +75,10 @@ export class Files {
     const file = this.find(user, id)
     if (!file) throw new Refusal('notFound')
     return file
+  }
+
+  factsOf({ data = 0, format }: StoredFile) {
+    return this.facts.get(data) ?? headerFacts(this.bytes, data, format)
   }
 
   /** A slot for a file that will be sent. */

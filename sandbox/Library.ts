@@ -1,5 +1,4 @@
 import type { Files } from './Files.ts'
-import { probeMedia } from './media/probe.ts'
 import type { Asset, Group, Role, StoredFile, User } from './records.ts'
 import { Refusal } from './refusals.ts'
 
@@ -40,7 +39,7 @@ export class Library {
       fileId: file.id,
       groupId: groupId ? this.group(user, groupId).id : this.defaultGroup(user).id,
       createTime: time,
-      media: probeMedia(this.files.bytes, file.data, file.format),
+      media: this.files.factsOf(file),
     }
     this.assets.set(asset.id, asset)
     return asset

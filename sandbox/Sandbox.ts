@@ -5,7 +5,7 @@ import { Covers } from './Covers.ts'
 import { Credits } from './Credits.ts'
 import type { Feature } from './Feature.ts'
 import { Files } from './Files.ts'
-import { fixture, type FixtureName } from './fixtures.ts'
+import { clipFacts, fixture, type ClipName, type FixtureName } from './fixtures.ts'
 import { Library } from './Library.ts'
 import type { StoredFile, Task, User } from './records.ts'
 import type { ServiceLanguage } from './refusals.ts'
@@ -94,8 +94,10 @@ export class Sandbox {
   /** One of the project's own clips or pictures, as a file that others can share. */
   fixture(name: FixtureName): StoredFile {
     const file = this.files.common(name, () => fixture(name))
-    if (file.kind === 'video')
-      this.covers.know(file, this.fixture(name.replace('.mp4', '.jpg') as FixtureName))
+    if (file.kind !== 'video') return file
+    const clip = name.replace('.mp4', '') as ClipName
+    this.covers.know(file, this.fixture(`${clip}.jpg`))
+    this.files.facts.set(file.data!, clipFacts(clip))
     return file
   }
 

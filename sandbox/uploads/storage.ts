@@ -6,6 +6,9 @@ import { boundaryOf, type Part, readField, readMultipart } from './multipart.ts'
 
 type Answer = [text: string, status: 204 | 400 | 403 | 409]
 
+// Its library takes a while to load, and most runs upload nothing.
+const probing = () => import('../media/probe.ts')
+
 /** The object storage beside the service: takes uploads and lends files out. It knows no users, only addresses. */
 export function storageRoutes(sandbox: Sandbox) {
   const routes = new Hono<ServiceEnv>()
@@ -16,6 +19,7 @@ export function storageRoutes(sandbox: Sandbox) {
     const file = sandbox.files.uploadTarget(fields.policy)
     if (!file || part.name !== 'file') return ['This upload is not allowed', 403]
     const data = file.data ? undefined : await bytes.receive(part.content, file.size)
+    const facts = data && file.kind !== 'image' && (await (await probing()).probeMedia(bytes, data))
     // Asked again, as the same file may have come twice at once.
     if (file.data) {
       if (data) bytes.remove(data)
@@ -23,6 +27,7 @@ export function storageRoutes(sandbox: Sandbox) {
     }
     if (!data) return ['The size differs from the announced one', 400]
     file.data = data
+    if (facts) sandbox.files.facts.set(data, facts)
     return ['', 204]
   }
 
@@ -45,10 +50,12 @@ export function storageRoutes(sandbox: Sandbox) {
     return status === 204 ? context.body(null, status) : context.text(text, status)
   })
 
-  routes.get('/:token/:name', (context) => {
+  routes.get('/:token/:name', async (context) => {
     const lent = sandbox.files.lent(context.req.param('token'))
     if (!lent) return context.text('This address has expired', 403)
     const { file, data, filename } = lent
+    await sandbox.bytes.made(data)
+    const size = sandbox.bytes.size(data)
     const headers: Record<string, string> = {
       'content-type': contentType(file.format),
       'x-content-type-options': 'nosniff',
@@ -58,11 +65,11 @@ export function storageRoutes(sandbox: Sandbox) {
     if (filename)
       headers['content-disposition'] = `attachment; filename*=UTF-8''${encodeURIComponent(filename)}`
 
-    const range = byteRange(context.req.header('range'), file.size)
-    if (range === 'outside') return context.body(null, 416, { 'content-range': `bytes */${file.size}` })
-    const [start, end] = range ?? [0, file.size - 1]
+    const range = byteRange(context.req.header('range'), size)
+    if (range === 'outside') return context.body(null, 416, { 'content-range': `bytes */${size}` })
+    const [start, end] = range ?? [0, size - 1]
     headers['content-length'] = String(end - start + 1)
-    if (range) headers['content-range'] = `bytes ${start}-${end}/${file.size}`
+    if (range) headers['content-range'] = `bytes ${start}-${end}/${size}`
     const body = context.req.method === 'HEAD' ? null : sandbox.files.bytes.stream(data, start, end)
     return new Response(body, { status: range ? 206 : 200, headers })
   })

@@ -1,0 +1,22 @@
+import { fixture, FIXTURE_SECONDS, type ClipName } from '../fixtures.ts'
+import type { User } from '../records.ts'
+import type { Sandbox } from '../Sandbox.ts'
+
+interface Loop {
+  clip: ClipName
+  seconds: number
+  /** A sound file of any common kind, in place of the clip's own sound. */
+  sound?: Buffer
+}
+
+/** A video of the user that lasts as long as wanted. Its bytes are made when somebody first asks for them. */
+export function loopedVideo(sandbox: Sandbox, user: User, name: string, { clip, seconds, sound }: Loop) {
+  const { bytes, files, covers } = sandbox
+  const packaged = sandbox.fixture(`${clip}.mp4`)
+  const make = async () => (await import('./loopClip.ts')).loopClip(fixture(`${clip}.mp4`), seconds, sound)
+  const data = bytes.later(make, Math.ceil((packaged.size * seconds) / FIXTURE_SECONDS))
+  const file = files.share(user, name, 'mp4', data)
+  files.facts.set(data, files.factsOf(packaged))
+  covers.know(file, sandbox.fixture(`${clip}.jpg`))
+  return file
+}
