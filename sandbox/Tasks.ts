@@ -80,7 +80,9 @@ export class Tasks {
       plan,
       status: 0,
       startedAt: this.clock.now(),
-      length: plan.waitsForRoles ? ROLE_DETECTION : SHORTEST + Math.random() * (LONGEST - SHORTEST),
+      length: plan.waitsForRoles
+        ? ROLE_DETECTION
+        : (plan.runMs ?? SHORTEST + Math.random() * (LONGEST - SHORTEST)),
       attempts: 1,
       createTime: Date.now(),
       groupId: plan.asset?.groupId,

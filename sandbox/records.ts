@@ -91,6 +91,8 @@ export interface TaskPlan {
   product?: string
   workMode?: string
   text?: string
+  /** How long the task runs, where that differs from most. */
+  runMs?: number
   /** The task stops for the speakers' roles, and is paid when they are confirmed. */
   waitsForRoles?: boolean
 }

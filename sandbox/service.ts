@@ -5,6 +5,7 @@ import { describeAsset, describeTask } from './describe.ts'
 import { Faults, type Fault, ConnectionCut } from './Faults.ts'
 import { FEATURES } from './features.ts'
 import { FILES_PATH } from './Files.ts'
+import { exampleRoutes } from './generation/examples.ts'
 import { Input } from './Input.ts'
 import { Refusal } from './refusals.ts'
 import { languageOf, type ServiceEnv } from './replies.ts'
@@ -144,6 +145,7 @@ export function createService(options: SandboxOptions = {}) {
   app.route(PREFIX, api)
   app.route(FILES_PATH, storageRoutes(sandbox))
   app.route(SITE_PATH, siteRoutes())
+  app.route(SITE_PATH, exampleRoutes())
   app.use('/sandbox/*', ownOriginOnly)
   app.route('/sandbox', controlRoutes(service))
   for (const { controls } of FEATURES) if (controls) app.route('/sandbox', controls(sandbox))

@@ -10,4 +10,6 @@ interface ImportMetaEnv {
   readonly VITE_SERVICE_BASE_URL?: string
   /** The public website's address, for its legal pages and the sign-up link. */
   readonly VITE_WEBSITE_URL?: string
+  /** The host of the service's static pictures. */
+  readonly VITE_STATIC_URL?: string
 }

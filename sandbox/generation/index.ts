@@ -1,5 +1,11 @@
 import type { Feature } from '../Feature.ts'
-import { drawPrompt, packagedClip } from './results.ts'
+import { IMAGE_GENERATION, VIDEO_GENERATION } from './plans.ts'
+import { finishImages, finishVideo } from './results.ts'
+import { catalogueRoutes, generationRoutes } from './routes.ts'
 import { seedGenerated } from './seed.ts'
 
-export const generation: Feature = { results: { 20: packagedClip, 21: drawPrompt }, seed: seedGenerated }
+export const generation: Feature = {
+  routes: [catalogueRoutes, generationRoutes],
+  results: { [VIDEO_GENERATION]: finishVideo, [IMAGE_GENERATION]: finishImages },
+  seed: seedGenerated,
+}

@@ -1,19 +1,25 @@
 import type { Names, Seed } from '../Seed.ts'
+import { generationPlan, IMAGE_GENERATION, VIDEO_GENERATION } from './plans.ts'
+import { generatedVideoPrice, imagePrice } from './prices.ts'
 
-const PROMPTS: Names[] = [
-  ['雨后的森林，晨光穿过树叶', 'A forest after rain, morning light through the leaves'],
-  ['海边的灯塔，黄昏', 'A lighthouse by the sea at dusk'],
-]
+const FOREST: Names = ['雨后的森林，晨光穿过树叶', 'A forest after rain, morning light through the leaves']
+const SEA: Names = ['黄昏的海边，远处是群山', 'The sea at dusk, with hills in the distance']
+const DUNES: Names = ['日落时分，镜头缓缓掠过沙丘', 'The camera drifts over sand dunes at sunset']
 
-const WORKS: [place: number, taskType: number, prompt: number][] = [
-  [19, 21, 1],
-  [11, 20, 1],
-  [7, 21, 0],
-]
+const IMAGE = { genModel: 'seedream_5_lite', resolution: '2k' }
+const VIDEO = { genModel: 'seedance_2_0', genMode: 0, resolution: '720p', duration: 6, aspectRatio: '16:9' }
 
 export function seedGenerated(seed: Seed) {
-  for (const [place, taskType, prompt] of WORKS) {
-    const text = seed.named(PROMPTS[prompt]!)
-    seed.work({ taskType, name: text, text, cost: Math.ceil(text.length / 5), params: {} }, 'done', place)
+  const images = (prompt: Names, imageCount: number, aspectRatio: string, place: number) => {
+    const cost = imagePrice(IMAGE.genModel, IMAGE.resolution, imageCount)!
+    const params = { ...IMAGE, imageCount, aspectRatio }
+    seed.work(generationPlan(IMAGE_GENERATION, seed.named(prompt), cost, params), 'done', place)
   }
+  images(SEA, 1, '16:9', 19)
+  seed.work(
+    generationPlan(VIDEO_GENERATION, seed.named(DUNES), generatedVideoPrice(VIDEO)!, VIDEO),
+    'done',
+    11,
+  )
+  images(FOREST, 2, '1:1', 7)
 }

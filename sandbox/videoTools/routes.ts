@@ -4,7 +4,7 @@ import type { TaskPlan, User } from '../records.ts'
 import { Refusal } from '../refusals.ts'
 import { bodyOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
-import { isPricedVideoTask, SWAP_MODEL, SWAP_RATE, swapPrice, TRANSLATIONS, videoPrice } from './prices.ts'
+import { isPricedVideoTask, SWAP_MODEL, swapPrice, TRANSLATIONS, videoPrice } from './prices.ts'
 
 const FACE_SWAP = 15
 const WITH_ROLES = 17
@@ -90,14 +90,6 @@ export function videoToolRoutes(sandbox: Sandbox) {
     userOf(context)
     return ok(context, { limits: LIMITS, defaultLimit: null })
   })
-
-  routes.get('/video/generation/edit-models', (context) =>
-    ok(context, [{ code: SWAP_MODEL, name: 'Wan 3.0', resolutions: ['720P'] }]),
-  )
-
-  routes.get('/video/generation/models', (context) =>
-    ok(context, { tiers: [], rates: { [`${SWAP_MODEL}_720P_video_input`]: SWAP_RATE }, inputVideoRates: {} }),
-  )
 
   function swapPlan(user: User, task: Input): TaskPlan {
     const product = task.text('product')

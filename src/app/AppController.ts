@@ -15,6 +15,7 @@ import { Resume } from './create/Resume'
 import { Sources } from './create/Sources'
 import { Swap } from './create/Swap'
 import { TaskVoice } from './create/TaskVoice'
+import { Generation } from './generation/Generation'
 import { createModels } from './models'
 import { Navigation } from './Navigation'
 import type { PageRules } from './PageRules'
@@ -49,6 +50,7 @@ export class AppController {
   readonly resume = new Resume(this)
   readonly create = new Create(this)
   readonly assets = new Assets(this)
+  readonly generation = new Generation(this)
   readonly account = new Account(this)
   readonly #pages = pageRules(this)
 

@@ -31,6 +31,7 @@ const MEDIA_TEXT_KEYS: Record<string, string> = {
   AUDIO_EXPORT_FORMAT_UNKNOWN: 'audioFormatUnknown',
   EDITOR_DOCUMENT_EXPORT_FAILED: 'fileSaveFailed',
   EXPORT_UNAVAILABLE: 'fileSaveFailed',
+  IMAGE_EXPORT_UNAVAILABLE: 'fileSaveFailed',
   DOWNLOAD_FAILED: 'detailMediaFailed',
   INVALID_ASSET: 'invalidAsset',
   INVALID_MEDIA: 'invalidAsset',

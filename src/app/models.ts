@@ -1,4 +1,5 @@
 import type { PlatformAdapter } from '@/platform/types'
+import { GenerationStore } from '@/services/generation/GenerationStore'
 import { VoiceStore } from '@/services/speech/VoiceStore'
 import { BatchTaskStore } from '@/services/tasks/BatchTaskStore'
 import { CollectionsStore } from '@/services/tasks/CollectionsStore'
@@ -26,6 +27,7 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     collections: new CollectionsStore(library),
     mediaImport: new MediaImport(platform, library, owner),
     voices: new VoiceStore(library),
+    generation: new GenerationStore(platform, library, session),
     taskForm: new TaskForm(),
     batch: new BatchTaskStore(platform, library, owner),
     personSwap: new PersonSwapStore(platform, library, session),

@@ -10,6 +10,7 @@ export function pageRules(app: AppController): Partial<Record<PageName, PageRule
     assets: app.assets.page,
     voices: app.voiceLibrary.page,
     create: app.create.page,
+    generation: app.generation.page,
     account: app.account.page,
   }
 }

@@ -5,6 +5,9 @@ export const SERVICE_BASE_URL: string =
 /** The public website with the legal pages and the sign-up; the local service's pages when no other is set. */
 export const WEBSITE_BASE_URL: string = import.meta.env.VITE_WEBSITE_URL || `${SERVICE_BASE_URL}/site`
 
+/** The host of the service's static pictures; the local service when no other is set. */
+export const STATIC_BASE_URL: string = import.meta.env.VITE_STATIC_URL || `${SERVICE_BASE_URL}/site`
+
 export const CLIENT_VERSION = '0.1.8'
 export const REQUEST_TIMEOUT_MS = 30_000
 

@@ -90,8 +90,17 @@ export class AccountLibrary extends Model {
 
   /** The whole envelope, for callers that read fields beside the result. */
   async response<T = unknown>(path: string, method: HttpMethod = 'GET', body?: RequestBody) {
-    const { owner, token } = this.session()
-    if (!owner) throw new Error('LOGIN_REQUIRED')
+    if (!this.session().owner) throw new Error('LOGIN_REQUIRED')
+    return await this.#request<T>(path, method, body)
+  }
+
+  /** A request that a guest may make too. */
+  async browse<T = unknown>(path: string, method: HttpMethod = 'GET', body?: RequestBody) {
+    return (await this.#request<T>(path, method, body)).result
+  }
+
+  async #request<T>(path: string, method: HttpMethod, body: RequestBody) {
+    const { token } = this.session()
     const signedIn = whileSignedIn(this.session)
     const reply = await this.platform.request<T>(path, method, body, token, false)
     if (!signedIn()) throw new Error('SESSION_CHANGED')

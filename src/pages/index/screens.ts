@@ -21,6 +21,7 @@ export const SCREENS: Partial<Record<PageName, Screen>> = {
   works: { screen: lazyScreen(() => import('./hosts/WorksHost.vue')) },
   assets: { screen: lazyScreen(() => import('./hosts/AssetsHost.vue')) },
   voices: { screen: lazyScreen(() => import('./hosts/VoicesHost.vue')) },
+  generation: { screen: lazyScreen(() => import('./hosts/GenerationHost.vue')) },
   create: { screen: lazyScreen(() => import('./hosts/CreateHost.vue')), dock: SubmitDock },
   account: { screen: lazyScreen(() => import('./hosts/AccountHost.vue')) },
 }

@@ -1,4 +1,3 @@
-import { ServiceError } from '@/platform/ServiceError'
 import type { PlatformAdapter } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
@@ -84,8 +83,8 @@ export class PersonSwapStore extends PaidQueue<SwapItem> {
     this.error = ''
     try {
       const [models, prices] = await Promise.all([
-        this.#browse<{ code: string }[] | null>('/video/generation/edit-models'),
-        this.#browse<{ rates?: Record<string, number> } | null>('/video/generation/models'),
+        this.library.browse<{ code: string }[] | null>('/video/generation/edit-models'),
+        this.library.browse<{ rates?: Record<string, number> } | null>('/video/generation/models'),
       ])
       if (!current()) return
       this.models = models ?? []
@@ -152,13 +151,5 @@ export class PersonSwapStore extends PaidQueue<SwapItem> {
 
   get #rate() {
     return this.rates[RATE_KEY] ?? 0
-  }
-
-  /** The catalogue is open to everybody. */
-  async #browse<T>(path: string) {
-    const { token } = this.session()
-    const { code, message, result } = await this.platform.request<T>(path, 'GET', undefined, token, false)
-    if (code !== 0) throw new ServiceError(code, message)
-    return result
   }
 }

@@ -1,0 +1,192 @@
+import { expect, test } from 'vitest'
+import type { AppController } from '@/app/AppController'
+import type { MobileMode } from '@/services/generation/records'
+import { sweepFaults } from '@/testing/sweepFaults'
+import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf, type SignedInApp } from '@/testing/testApp'
+
+const VIDEO_PATH = '/video/generation/submissions'
+
+/** Opens a tool as its screen does, and writes a prompt. */
+async function opened(app: AppController, tool: 'image' | 'generate', count = 1) {
+  await app.tools.openTool(toolOf(tool))
+  const store = app.models.generation
+  await store.load()
+  if (!store.pending) Object.assign(store, { prompt: 'A lake at night', count })
+  return store
+}
+
+const generate = ({ models }: AppController) =>
+  models.generation.submit(models.generation.estimatedCredits ?? -1)
+const quietly = (step: Promise<unknown>) => step.catch(() => {})
+
+function finishAll({ service }: SignedInApp) {
+  for (const task of service.sandbox.tasks.all.values()) task.length = 0
+}
+
+for (const [name, tool, expected] of [
+  ['a set of images', 'image', 1],
+  ['each of three videos', 'generate', 3],
+] as const) {
+  sweepFaults({
+    name,
+    expected,
+    prepare: (app) => opened(app, tool, 3),
+    start: (app) => quietly(generate(app)),
+    waysOut: { query: async (app) => (await opened(app, tool)).sendPending() },
+    again: async (app, user) => {
+      await opened(app, tool, 3 - user.account().charges)
+      await generate(app)
+    },
+  })
+}
+
+test('for every model and mode, the estimate is what the service charges', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  const picture = service.addAsset(PHONE_NUMBER, { name: 'a.jpg' })
+  const clip = service.addAsset(PHONE_NUMBER, { name: 'b.mp4', seconds: 2.4 })
+  const paysEstimate = async () => {
+    service.sandbox.credits.welcome(service.sandbox.accounts.byPhone(PHONE_NUMBER)!)
+    const before = user.account().balance
+    await generate(app)
+    const store = app.models.generation
+    expect(before - user.account().balance, JSON.stringify(store.payload())).toBe(store.estimatedCredits)
+  }
+
+  const store = await opened(app, 'generate', 2)
+  Object.assign(store, { references: [picture, clip], firstFrame: picture })
+  for (const mode of ['text', 'ref', 'frames'] as MobileMode[]) {
+    store.setMobileMode(mode)
+    for (const model of store.models.filter((listed) => store.modelFitsMode(listed))) {
+      store.selectModel(model.code)
+      for (const resolution of store.resolutions) {
+        store.chooseResolution(resolution)
+        store.duration = store.durations.at(-1)!
+        await paysEstimate()
+      }
+    }
+  }
+  await opened(app, 'image')
+  for (const model of store.models) {
+    store.count = 9
+    store.selectModel(model.code)
+    for (const resolution of store.resolutions) {
+      store.chooseResolution(resolution)
+      await paysEstimate()
+    }
+  }
+}, 30_000)
+
+test('a refusal frees the form, which offers only the videos that are still missing', async () => {
+  const user = await signedInApp()
+  const store = await opened(user.app, 'generate', 3)
+  user.service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'refuse', skip: 1, message: 'No' })
+  await expect(generate(user.app)).rejects.toThrow('No')
+  expect(store).toMatchObject({ pending: undefined, busy: false, error: 'No', count: 2, historyTotal: 1 })
+  await generate(user.app)
+  expect(user.account().charges).toBe(3)
+})
+
+test('a video that arrives after its press was refused is not paid again with the next press', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  const store = await opened(app, 'generate', 3)
+  service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'hold', skip: 2 })
+  await quietly(generate(app))
+  await expect(generate(app)).rejects.toThrow('SUBMIT_UNKNOWN')
+  service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'refuse' })
+  await quietly(store.sendPending())
+  await service.deliver()
+  await generate(app)
+  expect(user.account().charges).toBe(3)
+})
+
+test('a reload shows the open press with its settings; what a second tab finished is not sent again', async () => {
+  const user = await signedInApp()
+  const first = await opened(user.app, 'generate', 3)
+  first.selectModel('minimax_h3')
+  first.duration = 8
+  user.service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'lose-reply', skip: 1 })
+  await quietly(generate(user.app))
+
+  const second = await opened(await reloadedApp(user.phone), 'generate')
+  expect(second).toMatchObject({ unconfirmed: true, model: 'minimax_h3', duration: 8, count: 3 })
+  await second.sendPending()
+  await first.sendPending()
+  expect(user.sent(VIDEO_PATH)).toBe(3)
+  expect(first.pending).toBeUndefined()
+  expect(new Set(first.history.map(({ drawId }) => drawId)).size).toBe(1)
+  expect(first.history.map(({ drawIndex }) => drawIndex)).toEqual([2, 1, 0])
+})
+
+test.each<[string, object, number]>([
+  ['five items', {}, 5],
+  ['a fractional price', { credits: 1.5 }, 1],
+  ['another path', { path: '/order/create' }, 1],
+])('a stored press with %s is not taken up', async (_, change, length) => {
+  const { app, phone, credential } = await signedInApp()
+  const item = { requestId: 'a', credits: 1, path: VIDEO_PATH, task: {}, ...change }
+  const { owner } = credential
+  phone.storeDraft!(owner, 'generation:video', { owner, items: Array.from({ length }, () => item) })
+  expect((await opened(app, 'generate')).pending).toBeUndefined()
+})
+
+test('the form keeps what a model offers, and high resolutions are for those who have paid', async () => {
+  const { app } = await signedInApp()
+  const store = await opened(app, 'image')
+  store.selectModel('seedream_5_pro')
+  store.count = 9
+  await opened(app, 'generate', store.count)
+  store.selectModel('hailuo_2_3')
+  expect(store).toMatchObject({ count: 4, resolution: '768P', duration: 5, aspectRatio: '16:9' })
+  store.duration = 10
+  store.chooseResolution('1080P')
+  expect(store.duration).toBe(5)
+  store.validate()
+  app.models.library.rights!.packageRemainingQuota = 0
+  expect(store.validate).toThrow('paidOnlySettingTip')
+  store.setMobileMode('frames')
+  expect(store.model).toBe('seedance_2_0')
+  expect(store.validate).toThrow('REFERENCE_REQUIRED')
+})
+
+test('assets of the library become references; reuse brings them back unless the user types meanwhile', async () => {
+  const { app, service } = await signedInApp()
+  const assets = ['a.jpg', 'b.mp4'].map((name) => service.addAsset(PHONE_NUMBER, { name }))
+  await app.tools.useAssets(assets, toolOf('generate'))
+  const store = await opened(app, 'generate')
+  store.duration = 7
+  const task = store.payload()
+  expect(task.referenceAssetIds).toEqual(assets.map(({ id }) => id))
+  await generate(app)
+
+  store.setMobileMode('text')
+  Object.assign(store, { references: [], urls: {}, duration: 5 })
+  const overtaken = store.reuse(store.history[0]!)
+  store.prompt = 'Something else'
+  await overtaken
+  expect(store).toMatchObject({ prompt: 'Something else', references: [], reusing: false })
+  await store.reuse(store.history[0]!)
+  expect(store.payload()).toEqual(task)
+  expect(Object.keys(store.urls)).toEqual([String(assets[0]!.id)])
+})
+
+test('images are chosen, kept once and deleted when they have finished', async () => {
+  const user = await signedInApp()
+  const store = await opened(user.app, 'image', 2)
+  await generate(user.app)
+  await expect(store.deleteHistory(store.history[0]!)).rejects.toThrow('TASK_RUNNING')
+  store.prompt = 'A lake [fail]'
+  await generate(user.app)
+  finishAll(user)
+  await store.loadHistory()
+  const [failed, done] = store.history
+  expect(failed).toMatchObject({ status: 2, failReason: expect.any(String) })
+
+  await store.selectImage(done!, 1)
+  await Promise.all([store.saveImage(done!, 1), store.saveImage(done!, 1)])
+  await store.deleteHistory(failed!)
+  await store.loadHistory()
+  expect(store.history).toMatchObject([{ selectedIndex: 1 }])
+  expect(user.account().assets).toMatchObject([{ kind: 'image', media: { width: 960, height: 960 } }])
+})

@@ -1,0 +1,240 @@
+import { errorText } from '@/app/errorText'
+import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
+import { isUserCancelled } from '@/services/canvas/isUserCancelled'
+import type { GenerationDemo } from '@/services/generation/demos'
+import type { GenerationStore } from '@/services/generation/GenerationStore'
+import type { GenerationModel, GenerationRecord, ReferenceSlot } from '@/services/generation/records'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import type { AssetKind, AssetRecord } from '@/session/records'
+
+export const GENERATION_ERROR_KEYS: Record<string, string> = {
+  PROMPT_REQUIRED: 'imageGeneration.needPrompt',
+  REFERENCE_REQUIRED: 'videoGeneration.needReferenceMaterial',
+  INVALID_MODEL_SETTINGS: 'videoGeneration.modelIncompatibleMode',
+  REFERENCE_LIMIT: 'videoGeneration.mobile.referenceLimits',
+  QUOTE_UNAVAILABLE: 'common.submitCostUnknown',
+  QUOTE_CHANGED: 'common.submitCostUnknown',
+  TASK_RUNNING: 'myProjects.detail.taskRecord.deleteBlockedRunning',
+  BUSY: 'videoGeneration.busy',
+}
+
+interface Host {
+  locale: () => Locale
+  owner: () => number
+  login: () => void
+  /** An action went well; what runs on the service may have changed. */
+  loaded: () => void
+}
+
+/** What the generation screen remembers beside its store, and what its controls do. */
+export class GenerationView extends Model {
+  /** The open sheet of the form. */
+  sheet: '' | 'model' | 'duration' | 'ratio' | 'source' | 'picker' = ''
+  pickSlot: ReferenceSlot = 'first'
+  openRecord: GenerationRecord | undefined = undefined
+  compareOpen = false
+  deleteConfirmOpen = false
+  demoPreview: GenerationDemo | undefined = undefined
+  /** The keys of the demos whose picture did not load. */
+  failedCovers: string[] = []
+  /** By task id, so that a refreshed history keeps them. */
+  videoUrls: Record<number, string> = {}
+  /** The results that were put into the library from here. */
+  inLibrary = new Set<string>()
+  localError = ''
+
+  constructor(
+    readonly store: GenerationStore,
+    private readonly host: Host,
+  ) {
+    super()
+  }
+
+  get locale() {
+    return this.host.locale()
+  }
+
+  get isImage() {
+    return this.store.kind === 'image'
+  }
+
+  get formLocked() {
+    const { busy, reusing, media, pending } = this.store
+    return busy || reusing || media.busy || pending !== undefined
+  }
+
+  get formValid() {
+    try {
+      this.store.validate()
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  get shownError() {
+    const failure = this.localError || this.store.error
+    const key = Object.hasOwn(GENERATION_ERROR_KEYS, failure) ? GENERATION_ERROR_KEYS[failure]! : failure
+    if (key === failure && !key.startsWith('videoGeneration.')) return errorText(failure, this.locale)
+    return this.text(key, { name: '', n: this.store.maxReferences }).trim()
+  }
+
+  get pickKinds(): AssetKind[] {
+    const mixed = this.pickSlot === 'references' && this.store.referenceMode === 'omni'
+    return mixed ? ['image', 'video', 'audio'] : ['image']
+  }
+
+  /** The finished videos of the press that made the open one. */
+  get compareVariants() {
+    const drawId = this.openRecord?.drawId
+    return drawId
+      ? this.store.history.filter((record) => record.drawId === drawId && record.status === 1)
+      : []
+  }
+
+  text(key: string, params?: Record<string, unknown>) {
+    return key.includes('.') ? localizedMessage(key, this.locale, params) : lookupText(key, this.locale)
+  }
+
+  modelDisplayName(model: GenerationModel) {
+    const key = `videoGeneration.models.${model.code}.name`
+    return this.text(key) === key ? model.displayName : this.text(key)
+  }
+
+  seconds(duration: number | undefined) {
+    return duration ? this.text('videoGeneration.durationSeconds', { n: duration }) : ''
+  }
+
+  ratioName(ratio: string | undefined) {
+    return !ratio || ratio === 'adaptive' ? this.text('videoGeneration.aspectRatioAdaptive') : ratio
+  }
+
+  videoUrlOf(record: GenerationRecord) {
+    return this.isImage ? '' : (this.videoUrls[record.taskId] ?? record.videoUrl ?? '')
+  }
+
+  async loadGenerationScreen() {
+    await this.store.load()
+    this.host.loaded()
+  }
+
+  /** Runs what the user asked for and keeps its failure; it never fails itself. */
+  async runGenerationAction(action: () => Promise<unknown>) {
+    if (!this.host.owner()) return this.host.login()
+    this.localError = ''
+    try {
+      await action()
+    } catch (error) {
+      const ownWish = isUserCancelled(error) || messageOf(error) === 'UPLOAD_CANCELLED'
+      if (!ownWish) this.localError = messageOf(error)
+    }
+    // Also after a failure: some videos of a press may have started.
+    this.host.loaded()
+  }
+
+  submitGeneration() {
+    return this.runGenerationAction(() => this.store.submit(this.store.estimatedCredits ?? -1))
+  }
+
+  chooseSource(slot: ReferenceSlot) {
+    this.pickSlot = slot
+    this.sheet = 'source'
+  }
+
+  /** A guest has no library to choose from. */
+  openPicker() {
+    this.sheet = ''
+    return this.runGenerationAction(async () => (this.sheet = 'picker'))
+  }
+
+  upload(kind: AssetKind) {
+    this.sheet = ''
+    return this.runGenerationAction(() => this.store.uploadReferences(kind, this.pickSlot))
+  }
+
+  addPicked(assets: AssetRecord[]) {
+    return this.runGenerationAction(async () => {
+      await this.store.addReferences(assets, this.pickSlot)
+      this.sheet = ''
+    })
+  }
+
+  applyDemo({ promptKey, aspectRatio }: GenerationDemo) {
+    if (this.formLocked) return
+    const { store } = this
+    store.prompt = this.text(promptKey)
+    if (store.ratios.includes(aspectRatio)) store.aspectRatio = aspectRatio
+    store.firstFrame = undefined
+    store.lastFrame = undefined
+    store.references = []
+    store.referencePolicy = 'reference'
+    this.demoPreview = undefined
+  }
+
+  openRecordDetail(record: GenerationRecord) {
+    this.openRecord = record
+    this.localError = ''
+    return this.#fetchVideos([record])
+  }
+
+  openCompare() {
+    this.compareOpen = true
+    return this.#fetchVideos(this.compareVariants)
+  }
+
+  closeRecord() {
+    this.openRecord = undefined
+    this.compareOpen = false
+    this.deleteConfirmOpen = false
+    this.localError = ''
+  }
+
+  /** Makes a video, or one image of a record, an asset of the library. */
+  saveToLibrary(record: GenerationRecord, index?: number) {
+    return this.runGenerationAction(async () => {
+      await (index === undefined ? this.store.saveVideo(record) : this.store.saveImage(record, index))
+      this.inLibrary.add(`${record.taskId}:${index}`)
+    })
+  }
+
+  isInLibrary(record: GenerationRecord, index?: number) {
+    return this.inLibrary.has(`${record.taskId}:${index}`)
+  }
+
+  reuseRecord(record: GenerationRecord) {
+    this.compareOpen = false
+    return this.runGenerationAction(async () => {
+      await this.store.reuse(record)
+      this.closeRecord()
+    })
+  }
+
+  askToDelete(record: GenerationRecord) {
+    this.openRecord = record
+    this.compareOpen = false
+    this.deleteConfirmOpen = true
+    this.localError = ''
+  }
+
+  async deleteOpenRecord() {
+    const record = this.openRecord
+    if (!record) return
+    await this.runGenerationAction(async () => {
+      await this.store.deleteHistory(record)
+      this.closeRecord()
+    })
+  }
+
+  async #fetchVideos(records: GenerationRecord[]) {
+    const videos = this.isImage ? [] : records.filter(({ destFileS3Id }) => destFileS3Id)
+    if (!videos.length) return
+    await this.runGenerationAction(async () => {
+      const urls = await this.store.library.mediaUrls(videos.map(({ destFileS3Id }) => destFileS3Id!))
+      for (const { taskId, destFileS3Id } of videos) {
+        const url = urls[String(destFileS3Id)]
+        if (url) this.videoUrls[taskId] = url
+      }
+    })
+  }
+}

@@ -1,0 +1,73 @@
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import type { PageResult } from '@/session/records'
+import type { GenerationKind, GenerationRecord } from './records'
+
+const PAGE_SIZE = 12
+
+/** The picture that stands for an image record: the one the user kept, else the first. */
+export function imageCover({ artifacts, selectedIndex }: GenerationRecord) {
+  const kept = artifacts?.find(({ index }) => index === (selectedIndex ?? 0))
+  return kept?.url || artifacts?.[0]?.url || ''
+}
+
+/** The user's generations of one kind, newest first, loaded page by page. */
+export class GenerationHistory extends Model {
+  records: GenerationRecord[] = []
+  total = 0
+  /** The last page loaded. */
+  page = 0
+  loading = false
+  error = ''
+  readonly #latest = new Latest()
+
+  constructor(private readonly library: AccountLibrary) {
+    super()
+  }
+
+  /** The first page replaces the list, a later one adds to it. A load that still runs is overtaken. */
+  async load(kind: GenerationKind, page: number) {
+    const current = this.#latest.begin()
+    this.loading = true
+    this.error = ''
+    try {
+      const path = `/${kind}/generation/history?page=${page}&size=${PAGE_SIZE}`
+      const { records, total } = await this.library.api<PageResult<GenerationRecord>>(path)
+      if (!current()) return
+      const known = page === 1 ? [] : this.records
+      // What was generated meanwhile moves the pages on, so a further page may bring records again.
+      const added = records.filter((record) => !known.some(({ taskId }) => taskId === record.taskId))
+      this.records = [...known, ...added]
+      this.page = page
+      this.total = records.length ? total : this.records.length
+    } catch (error) {
+      if (current()) this.error = messageOf(error)
+    } finally {
+      if (current()) this.loading = false
+    }
+  }
+
+  /** Takes out a record that the service has deleted; a page that is on its way would bring it back. */
+  remove(taskId: number) {
+    this.#stop()
+    this.records = this.records.filter((record) => record.taskId !== taskId)
+    this.total = Math.max(0, this.total - 1)
+    // Later records moved up, so the next page to load is the one that the loaded ones now end in.
+    this.page = Math.floor(this.records.length / PAGE_SIZE)
+  }
+
+  clear() {
+    this.#stop()
+    this.records = []
+    this.total = 0
+    this.page = 0
+    this.error = ''
+  }
+
+  #stop() {
+    this.#latest.drop()
+    this.loading = false
+  }
+}

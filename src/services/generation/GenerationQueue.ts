@@ -1,0 +1,113 @@
+import type { PlatformAdapter } from '@/platform/types'
+import { uuid4 } from '@/platform/uuid4'
+import { PaidQueue, type PaidItem, type PaidRecord } from '@/services/tasks/PaidQueue'
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { isRefusal } from '@/session/paidSubmission'
+import { workKey } from '@/session/PaidWorks'
+import { MOST_VIDEOS } from './modelRules'
+import type { GenerationKind, GenerationTask } from './records'
+
+/** One task of a press: all its images, or one of its videos. */
+export interface GenerationItem extends PaidItem {
+  path: string
+  task: GenerationTask
+}
+
+export type PendingGenerations = PaidRecord<GenerationItem>
+
+const PATHS: Record<GenerationKind, string> = {
+  image: '/image/generation/submissions',
+  video: '/video/generation/submissions',
+}
+
+/** The tasks of one press of "Generate" on their way to the service. */
+export class GenerationQueue extends PaidQueue<GenerationItem> {
+  /** How many tasks of the last press have not been accepted. */
+  missing = 0
+
+  constructor(
+    platform: PlatformAdapter,
+    library: AccountLibrary,
+    owner: () => number,
+    private readonly generationKind: () => GenerationKind,
+  ) {
+    super(platform, library, owner)
+  }
+
+  get draftKey() {
+    return `generation:${this.generationKind()}`
+  }
+
+  /** Images are one task; videos are a task each, with one draw id and an even share of the price. */
+  async submit(task: GenerationTask, count: number, credits: number) {
+    const kind = this.generationKind()
+    const drawId = uuid4()
+    const tasks =
+      kind === 'image'
+        ? [task]
+        : Array.from({ length: count }, (_, drawIndex) => ({ ...task, drawId, drawIndex }))
+    const items = tasks.map((each, index) => ({
+      requestId: this.requestId(workOf(each), tasks.length - index),
+      path: PATHS[kind],
+      task: each,
+      credits: credits / tasks.length,
+      taskId: 0,
+      started: false,
+    }))
+    await this.#run(items, () => this.start(items))
+  }
+
+  override async sendPending() {
+    await this.#run(this.pending?.items ?? [], () => super.sendPending())
+  }
+
+  protected isUsable({ items }: PendingGenerations) {
+    return items.length >= 1 && items.length <= MOST_VIDEOS && items.every(isItem)
+  }
+
+  protected send({ path, task, requestId, credits }: GenerationItem) {
+    return this.library.api(path, 'POST', { task, requestId, authorizedCredits: credits })
+  }
+
+  /** Counted from the end, so that a later press for the videos that are still missing meets their request ids. */
+  protected videoId({ task }: GenerationItem) {
+    return (this.pending?.items.length ?? 1) - (task.drawIndex ?? 0)
+  }
+
+  protected kind({ task }: GenerationItem) {
+    return workOf(task)
+  }
+
+  /** A refusal that leaves no outcome open ends the submission, so that the form is free again. */
+  async #run(items: GenerationItem[], send: () => Promise<void>) {
+    try {
+      await send()
+    } catch (error) {
+      const isOpen = this.pending?.items.some(({ started, taskId }) => started && !taskId)
+      if (isRefusal(error) && !isOpen) await this.giveUp()
+      throw error
+    } finally {
+      // The device knows also what another tab has sent meanwhile.
+      this.missing = items.filter(
+        ({ taskId, requestId }) => !taskId && !this.library.paid.taskOf(requestId),
+      ).length
+    }
+  }
+}
+
+/** What is asked for, whichever press it belongs to. */
+function workOf(task: GenerationTask) {
+  return workKey('generation', { ...task, drawId: undefined, drawIndex: undefined })
+}
+
+function isItem(value: unknown) {
+  const { requestId, credits, path, task } = Object(value) as GenerationItem
+  return (
+    typeof requestId === 'string' &&
+    Number.isInteger(credits) &&
+    credits >= 0 &&
+    Object.values(PATHS).includes(path) &&
+    typeof task === 'object' &&
+    task !== null
+  )
+}

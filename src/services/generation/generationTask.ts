@@ -1,0 +1,72 @@
+import type { GenerationStore } from './GenerationStore'
+import { promptLimit } from './modelRules'
+import type { GenerationTask } from './records'
+import { checkFrames, checkMixedReferences, checkReferenceCounts, ofKind } from './referenceRules'
+
+/** The task that the form asks for. */
+export function generationTask(form: GenerationStore): GenerationTask {
+  return form.kind === 'image' ? imageTask(form) : videoTask(form)
+}
+
+/** Fails with the first reason why the form can't be submitted. */
+export function checkForm(form: GenerationStore) {
+  const { kind, prompt, resolution } = form
+  if (!prompt.trim() || prompt.length > promptLimit(form)) throw new Error('PROMPT_REQUIRED')
+  const offered =
+    form.resolutions.includes(resolution) && (kind === 'image' || form.durations.includes(form.duration))
+  if (!offered) throw new Error('INVALID_MODEL_SETTINGS')
+  if (form.resolutionLocked(resolution)) throw new Error('videoGeneration.paidOnlySettingTip')
+  if (kind === 'video') checkVideo(form)
+  if (form.estimatedCredits === undefined) throw new Error('QUOTE_UNAVAILABLE')
+}
+
+function checkVideo(form: GenerationStore) {
+  const { mobileMode, references, firstFrame, lastFrame } = form
+  const lacksReference = { text: false, ref: !references.length, frames: !firstFrame }[mobileMode]
+  if (lacksReference) throw new Error('REFERENCE_REQUIRED')
+  if (mobileMode === 'ref') checkReferenceCounts(references, form)
+  if (!form.spec || !form.modelFitsMode(form.spec)) throw new Error('INVALID_MODEL_SETTINGS')
+  if (mobileMode === 'ref') checkMixedReferences(references, form)
+  if (mobileMode === 'frames') checkFrames([firstFrame, lastFrame].filter((frame) => frame !== undefined))
+  if (!form.aspectFollowsImage && !form.ratios.includes(form.aspectRatio))
+    throw new Error('INVALID_MODEL_SETTINGS')
+}
+
+function imageTask(form: GenerationStore): GenerationTask {
+  const { firstFrame, referencePolicy } = form
+  return {
+    prompt: form.prompt.trim(),
+    genModel: form.model,
+    imageCount: form.count,
+    resolution: form.resolution,
+    aspectRatio: form.aspectRatio,
+    ...(firstFrame && { refImageAssetId: firstFrame.id, referencePolicy }),
+  }
+}
+
+function videoTask(form: GenerationStore): GenerationTask {
+  const { negativePrompt } = form
+  const aspectRatio = form.aspectFollowsImage ? 'adaptive' : form.aspectRatio
+  const takesNegative = form.spec?.supportedOptionalParams?.includes('negativePrompt')
+  return {
+    prompt: form.prompt.trim(),
+    genModel: form.model,
+    genMode: form.mode,
+    duration: form.duration,
+    resolution: form.resolution,
+    ...(aspectRatio && { aspectRatio }),
+    ...(negativePrompt && takesNegative && { negativePrompt }),
+    ...referenceFields(form),
+  }
+}
+
+function referenceFields({ mobileMode, references, firstFrame, lastFrame }: GenerationStore) {
+  if (mobileMode === 'text') return {}
+  if (mobileMode === 'ref') return { referenceAssetIds: references.map(({ id }) => id) }
+  return {
+    refImageAssetId: firstFrame?.id,
+    ...(lastFrame && { endFrameAssetId: lastFrame.id }),
+    // Clips that were added as mixed references stay in the form, but they are no images.
+    elementImageAssetIds: ofKind(references, 'image').map(({ id }) => id),
+  }
+}

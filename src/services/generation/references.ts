@@ -1,0 +1,50 @@
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import type { AssetKind, AssetRecord } from '@/session/records'
+import type { GenerationStore } from './GenerationStore'
+import type { ReferenceSlot } from './records'
+import { isOversized, ofKind } from './referenceRules'
+
+/** Makes the first asset a frame, or adds those to the references that are not among them. */
+export async function addReferences(form: GenerationStore, assets: AssetRecord[], slot: ReferenceSlot) {
+  if (form.kind === 'video' && assets.some(isOversized)) throw new Error('INVALID_ASSET')
+  if (slot === 'references') {
+    const added = assets.filter((asset) => !form.references.some(({ id }) => id === asset.id))
+    form.references = [...form.references, ...added]
+  } else {
+    if (assets[0]?.kind !== 'image') throw new Error('INVALID_IMAGE')
+    form[`${slot}Frame`] = assets[0]
+  }
+  const current = form.follow()
+  const urls = await imageUrls(form.library, assets)
+  if (current()) Object.assign(form.urls, urls)
+}
+
+/** Lets the user pick files, brings them into the library and adds them to a slot. */
+export async function uploadReferences(form: GenerationStore, kind: AssetKind, slot: ReferenceSlot) {
+  const { media, library } = form
+  if (form.busy || media.busy) throw new Error('BUSY')
+  const current = form.follow()
+  media.clear()
+  await media.choose(kind)
+  if (!current() || !media.files.length) return
+  for (const file of media.files) file.projectId = undefined
+  if (media.files.length > form.room(slot)) throw new Error('REFERENCE_LIMIT')
+  await media.upload()
+  if (!current()) return
+  const failed = media.files.find(({ state }) => state !== 'done')
+  if (failed) throw new Error(failed.error || 'UPLOAD_FAILED')
+  const assets = await Promise.all(
+    media.files.map(({ assetId }) => library.api<AssetRecord>(`/asset/${assetId}`)),
+  )
+  if (current()) await addReferences(form, assets, slot)
+}
+
+/** The addresses of the images among some assets, by asset id. */
+export async function imageUrls(
+  library: AccountLibrary,
+  assets: AssetRecord[],
+): Promise<Record<string, string>> {
+  const images = ofKind(assets, 'image')
+  const urls = await library.mediaUrls(images.map(({ originalFileS3Id }) => originalFileS3Id))
+  return Object.fromEntries(images.map(({ id, originalFileS3Id }) => [id, urls[originalFileS3Id] ?? '']))
+}

@@ -1,0 +1,52 @@
+import type { AssetRecord } from '@/session/records'
+import type { GenerationStore } from './GenerationStore'
+import { maxCount } from './modelRules'
+import type { GenerationTask } from './records'
+
+/** The assets that a task was made with, each once. */
+export function assetIdsOf(task: GenerationTask) {
+  const ids = [task.refImageAssetId, task.endFrameAssetId, ...referenceIdsOf(task)]
+  return [...new Set(ids)].filter((id): id is number => Number.isInteger(id) && id! > 0)
+}
+
+/** Shows in the form what an unconfirmed submission asked for; its references are not fetched again. */
+export function refillFromPending(form: GenerationStore, tasks: GenerationTask[]) {
+  const [task] = tasks
+  if (typeof task?.prompt !== 'string') return
+  const isImage = form.kind === 'image'
+  form.prompt = task.prompt
+  form.selectModel(task.genModel)
+  form.mode = task.genMode ?? (isImage ? 1 : 0)
+  if (form.resolutions.includes(task.resolution)) form.resolution = task.resolution
+  if (Number.isFinite(task.duration)) form.duration = task.duration!
+  // "adaptive" is no ratio to choose: kept, it would make every other mode invalid.
+  if (form.ratios.includes(task.aspectRatio ?? '')) form.aspectRatio = task.aspectRatio!
+  form.count = isImage ? (task.imageCount ?? 1) : tasks.length
+  form.referenceMode = referenceModeOf(task)
+}
+
+/** Puts an earlier generation back into the form, with those of its assets that still exist. */
+export function refillFromRecord(form: GenerationStore, task: GenerationTask, assets: AssetRecord[]) {
+  const isImage = form.kind === 'image'
+  const asset = (id: number | undefined) => assets.find((candidate) => candidate.id === id)
+  form.mode = isImage ? 1 : (task.genMode ?? (assetIdsOf(task).length ? 1 : 0))
+  form.selectModel(task.genModel)
+  form.prompt = task.prompt
+  if (form.resolutions.includes(task.resolution)) form.chooseResolution(task.resolution)
+  if (task.duration && form.durations.includes(task.duration)) form.duration = task.duration
+  if (task.aspectRatio && form.ratios.includes(task.aspectRatio)) form.aspectRatio = task.aspectRatio
+  form.count = isImage ? Math.min(Math.max(1, task.imageCount ?? 1), maxCount(form)) : 1
+  form.referencePolicy = task.referencePolicy ?? 'reference'
+  form.referenceMode = referenceModeOf(task)
+  form.firstFrame = asset(task.refImageAssetId)
+  form.lastFrame = asset(task.endFrameAssetId)
+  form.references = referenceIdsOf(task).flatMap((id) => asset(id) ?? [])
+}
+
+function referenceIdsOf(task: GenerationTask) {
+  return task.referenceAssetIds ?? task.elementImageAssetIds ?? []
+}
+
+function referenceModeOf({ referenceAssetIds }: GenerationTask) {
+  return Array.isArray(referenceAssetIds) && referenceAssetIds.length ? 'omni' : 'first_last'
+}
