@@ -1,4 +1,6 @@
+import { draftDatabase } from './draftDatabase'
 import { serviceStream } from './eventStream'
+import { largeDrafts } from './largeDrafts'
 import { chooseAlbum, chooseFiles, chooseImage, chooseVideo } from './pickers'
 import { recordAudio } from './recorder'
 import { inspectAudio } from './recordingGrade'
@@ -10,10 +12,12 @@ import type { PlatformAdapter } from './types'
 import { supportImageUpload, upload } from './upload'
 
 const send: Send = (address, init) => fetch(address, init)
+const storage = deviceStorage(localStorage, secureStore)
 
 /** The phone as a browser offers it: it has no payment apps and no sign-in through another app. */
 export const devicePlatform: PlatformAdapter = {
-  ...deviceStorage(localStorage, secureStore),
+  ...storage,
+  ...largeDrafts(storage, draftDatabase),
   supportImage: supportImageUpload(send),
   nativeOS: () => 'android',
   nativePaymentChannels: () => [],

@@ -1,6 +1,7 @@
 import { exchange } from './exchange'
 import { audioDuration, inspectVideo } from './inspectMedia'
 import { holdMedia, releaseMedia } from './mediaFiles'
+import { LOCAL_STORAGE_HOST } from './settings'
 import type { TransferHandle, VideoPreview } from './types'
 
 /** Audio of the editor, held as a temporary file until released. */
@@ -18,8 +19,10 @@ export async function download(
   signal = new AbortController().signal,
   onProgress?: Progress,
 ) {
-  if (!/^https?:$/.test(new URL(address, location.href).protocol)) throw new Error('DOWNLOAD_FAILED')
-  const { status, file } = await exchange(address, { signal, onProgress })
+  const { protocol, host, pathname, search } = new URL(address, location.href)
+  if (!/^https?:$/.test(protocol)) throw new Error('DOWNLOAD_FAILED')
+  const reachable = host === LOCAL_STORAGE_HOST ? `${location.origin}${pathname}${search}` : address
+  const { status, file } = await exchange(reachable, { signal, onProgress })
   if (status !== 200 || !file) throw new Error('DOWNLOAD_FAILED')
   return file
 }

@@ -8,6 +8,9 @@ export const WEBSITE_BASE_URL: string = import.meta.env.VITE_WEBSITE_URL || `${S
 /** The host of the service's static pictures; the local service when no other is set. */
 export const STATIC_BASE_URL: string = import.meta.env.VITE_STATIC_URL || `${SERVICE_BASE_URL}/site`
 
+/** A host of the object storage whose files the page's own origin serves, as the local service does; else empty. */
+export const LOCAL_STORAGE_HOST: string = import.meta.env.VITE_LOCAL_STORAGE_HOST ?? ''
+
 export const CLIENT_VERSION = '0.1.8'
 export const REQUEST_TIMEOUT_MS = 30_000
 

@@ -35,7 +35,7 @@ export function checkSecureWrite(reply: unknown) {
 }
 
 export const recoveryStorageKey = (owner: number) => `wembix-app-recovery:${owner}`
-const draftStorageKey = (owner: number, key: string) => `wembix-app-draft:${owner}:${key}`
+export const draftStorageKey = (owner: number, key: string) => `wembix-app-draft:${owner}:${key}`
 
 type StorageMembers = Required<
   Pick<

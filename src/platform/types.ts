@@ -148,6 +148,11 @@ export interface PlatformAdapter {
   nativePaymentChannels?: (channels: string[]) => string[]
   payNative?: (channel: string, payload: string) => Promise<string>
   inspectAudio?: (media: PickedMedia) => Promise<RecordingGrade | undefined>
+  /**
+   * Reads a large draft ahead, so that `loadDraft` finds it. Such a draft is written behind its caller's back: a write
+   * that fails is told to `onUnwritten`, and what was stored must not be changed afterwards.
+   */
+  openLargeDraft?: (owner: number, key: string, onUnwritten: () => void) => Promise<void>
   loadDraft?: (owner: number, key: string) => unknown
   storeDraft?: (owner: number, key: string, value: unknown) => void
   removeDraft?: (owner: number, key: string) => void

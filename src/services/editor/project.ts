@@ -9,6 +9,11 @@ export interface FrameRect {
   h: number
 }
 
+/** The service writes some numbers as decimal text. */
+type Numeric = number | string
+/** Text as a rule, but older records hold a number; compared as text. */
+type VoiceId = string | number
+
 export type TextSide = 'original' | 'target'
 /** Start and end on the timeline, in ms. */
 export type TimeRange = [startMs: number, endMs: number]
@@ -65,7 +70,7 @@ export interface SubtitleRow extends CueMeta {
   /** The speaker's number. */
   role?: number
   /** The voice's id; empty for the task's voice. */
-  timbre?: string
+  timbre?: VoiceId
   timbreName?: string
   timbreNameEn?: string
   /** Legacy: file id of the row's own voice. */
@@ -99,7 +104,7 @@ export interface AudioBlock extends AudioRunMeta {
   eg: number
   /** The audio's file id; older blocks name it in `segments`. */
   destTrackS3Id?: number
-  segments?: { segmentS3Id?: number }[]
+  segments?: { segmentS3Id?: Numeric }[]
   /** Where it starts on the timeline; `bg` when absent. */
   startPlayingTime?: number
   /** How long it occupies the timeline. */
@@ -175,20 +180,20 @@ export type JsonField = string | object | null
 
 /** The editor's fields of a task record. */
 export interface EditorTask {
-  id: number
-  taskType: number
+  id: Numeric
+  taskType: Numeric
   /** 1 is finished. */
-  status: number
+  status: Numeric
   /** 1 when the output is the lip-synced video. */
-  needLipSync?: number
-  lipSyncVisualS3Id?: number
+  needLipSync?: Numeric
+  lipSyncVisualS3Id?: Numeric
   /** The processed video. */
-  anFileS3Id?: number
-  originalFileS3Id?: number
-  sourceDurationMs?: number
+  anFileS3Id?: Numeric
+  originalFileS3Id?: Numeric
+  sourceDurationMs?: Numeric
   /** Seconds; stands in for a missing `sourceDurationMs`. */
-  timeSpan?: number | string
-  outputDurationMs?: number
+  timeSpan?: Numeric
+  outputDurationMs?: Numeric
   subtitleInfo?: JsonField
   /** The recognised and the translated lines of a subtitle-only task, paired by position. */
   originalRtasrInfo?: JsonField
@@ -206,7 +211,7 @@ export interface EditorTask {
   /** A `MediaProbe`. */
   mediaInnerParam?: JsonField
   /** The voice's id; "VOICE_CLONE" or empty when no single voice applies. */
-  timbre?: string
+  timbre?: VoiceId
   timbreName?: string
   timbreNameEn?: string
   singleSliceType?: unknown
@@ -218,11 +223,11 @@ export interface EditorTask {
   tailExtended?: boolean
   tailVisualMode?: string
   /** Source time of the frozen frame, in ms. */
-  tailFreezeFramePts?: number
+  tailFreezeFramePts?: Numeric
   /** The source range that a held tail repeats, in ms. */
-  tailVisualSourceBgMs?: number
-  tailVisualSourceEgMs?: number
-  tailTransitionMs?: number
+  tailVisualSourceBgMs?: Numeric
+  tailVisualSourceEgMs?: Numeric
+  tailTransitionMs?: Numeric
   /** The service's placement revision of a legacy timeline. */
   renderTimelineRevision?: unknown
   renderTimelinePlanSha256?: unknown

@@ -1,5 +1,5 @@
-import { SINGLE_VOICE_TASK_TYPES, SUBTITLE_TRANSLATION } from '../../session/taskTypes'
-import type { AudioBlock, EditorTask, JsonField, SubtitleRow } from './project'
+import { SINGLE_VOICE_TASK_TYPES, SUBTITLE_TRANSLATION } from '@/session/taskTypes'
+import type { AudioBlock, EditorProject, EditorTask, JsonField, SubtitleRow } from './project'
 
 /** A copy of what JSON can hold of a value. */
 export function deepCopy<T>(value: T): T {
@@ -29,3 +29,14 @@ export function videoFileId(task: EditorTask) {
 
 /** What selections, links and translation requests call a row. */
 export const rowId = (row: SubtitleRow, index: number) => String(row.cueId ?? index)
+
+/** The id of the one voice that speaks the whole video; empty when each row has its own. */
+export function taskWideVoice(task: EditorTask) {
+  return isSingleVoiceTask(task) && task.timbre && task.timbre !== 'VOICE_CLONE' ? String(task.timbre) : ''
+}
+
+/** Where a row stands in the project that a save gave back; -1 when it is gone. */
+export function findRowAgain(before: EditorProject, index: number, after: EditorProject) {
+  const cueId = before.rows[index]?.cueId
+  return cueId ? after.rows.findIndex((row) => row.cueId === cueId) : index
+}

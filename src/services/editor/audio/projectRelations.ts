@@ -1,0 +1,50 @@
+import { naturalLength, playedRange } from '../audioBlocks'
+import type { EditorProject } from '../project'
+import { isSubtitleOnlyTask, rowId, trackFileId } from '../projectValues'
+import { rowNeedsDubbing } from '../rowText'
+import type { RelationAudio, RelationSubtitle } from './relationIds'
+import { buildSubtitleAudioRelationGraph, type RelationGraph } from './subtitleAudioRelations'
+
+export function relationSubtitles({ rows }: EditorProject): RelationSubtitle[] {
+  return rows.map((row, index) => ({
+    ...row,
+    id: rowId(row, index),
+    timeRange: [row.bg, row.eg],
+    ttsResult: {
+      s3Id: row.destTrackS3Id,
+      relatedDestTrackS3Ids: row.relatedDestTrackS3Ids,
+      subtitleEventId: row.subtitleEventId,
+    },
+  }))
+}
+
+export function relationAudios({ tracks }: EditorProject): RelationAudio[] {
+  return Object.entries(tracks).map(([id, block]) => ({
+    id,
+    timeRange: playedRange(block),
+    audioInfo: { ...block, s3Id: trackFileId(block), duration: naturalLength(block) },
+  }))
+}
+
+export function projectRelations(project: EditorProject) {
+  return buildSubtitleAudioRelationGraph(relationSubtitles(project), relationAudios(project))
+}
+
+/** The keys of the blocks that voice a row. */
+export function trackKeysOf({ rows }: EditorProject, graph: RelationGraph, index: number) {
+  const row = rows[index]
+  return (row && graph.subtitleToAudioRefIds.get(rowId(row, index))) ?? []
+}
+
+/** The rows whose voice is out of date, and those that share audio with one. */
+export function pendingRows(project: EditorProject, relations: () => RelationGraph) {
+  if (isSubtitleOnlyTask(project.task)) return []
+  const all = [...project.rows.keys()]
+  const changed = new Set(all.filter((index) => rowNeedsDubbing(project, index)))
+  if (changed.size === 0) return project.staleAudio ? all : []
+  const graph = relations()
+  const staleKeys = new Set([...changed].flatMap((index) => trackKeysOf(project, graph, index)))
+  return all.filter(
+    (index) => changed.has(index) || trackKeysOf(project, graph, index).some((key) => staleKeys.has(key)),
+  )
+}

@@ -1,0 +1,64 @@
+import { workKey } from '@/session/PaidWorks'
+import { payloadText } from '../editorConfigPayload'
+import type { EditorSession, Valid } from '../EditorSession'
+import { reloadProject } from '../session/saving'
+import { renewLegacyRequest } from './legacyRequests'
+import { renewManifestRequest } from './manifestRequests'
+import { storedSynthesis, storeSynthesis } from './pendingSynthesis'
+import { settleSynthesis } from './settleSynthesis'
+import type { SynthesisRequest } from './synthesis'
+
+const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
+
+/** Sends confirmed requests one after another; the first failure ends the batch. */
+export async function confirmSynthesis(editor: EditorSession, requests: SynthesisRequest[]) {
+  if (!editor.editable || requests.length === 0) return
+  const valid = editor.follow()
+  editor.synthesis = null
+  editor.batchingSynthesis = true
+  try {
+    for (const approved of requests) {
+      if (approved._legacy) await checkUnchangedOnService(editor, valid)
+      if (!valid() || editor.uncertain || meetsOpenRecord(editor)) return
+      const request = underKnownId(editor, renewed(editor, approved))
+      storeSynthesis(editor, request)
+      editor.pendingSynthesis = request
+      await settleSynthesis(editor)
+    }
+  } finally {
+    if (valid()) editor.batchingSynthesis = false
+  }
+}
+
+/** A legacy request names no revision, so the service would charge again for what another tab has dubbed meanwhile. */
+async function checkUnchangedOnService(editor: EditorSession, valid: Valid) {
+  const stored = await reloadProject(editor, valid)
+  if (stored && payloadText(stored) !== editor.saved) throw new Error(CONFLICT)
+}
+
+/** What another tab has left open comes first. */
+function meetsOpenRecord(editor: EditorSession) {
+  editor.pendingSynthesis = storedSynthesis(editor)
+  editor.uncertain = editor.pendingSynthesis !== null
+  return editor.uncertain
+}
+
+function renewed(editor: EditorSession, approved: SynthesisRequest) {
+  const project = editor.project!
+  const request = project.manifest
+    ? renewManifestRequest(project.manifest, approved)
+    : renewLegacyRequest(editor, project, approved)
+  if (!request) throw new Error(CONFLICT)
+  return request
+}
+
+/** Work that was given up without an answer keeps its id, so that the two attempts can't both be charged. */
+function underKnownId({ library, taskId }: EditorSession, request: SynthesisRequest): SynthesisRequest {
+  const { manifestRunContext: context, text, timbre } = request
+  if (!context) return request
+  const { audioRunId, expectedManifestSha256 } = context
+  const work = workKey('dubbing', taskId, audioRunId, text, timbre, expectedManifestSha256)
+  const operationId = library.paid.requestId(work)
+  library.paid.sending(work, operationId)
+  return { ...request, manifestRunContext: { ...context, operationId } }
+}

@@ -1,0 +1,45 @@
+import type { EditorSession } from '../EditorSession'
+import type { PendingSynthesis } from './synthesis'
+
+/** Whose record, and of which task. It outlasts the session, so that a late answer still finds its record. */
+export type RecordPlace = Pick<EditorSession, 'platform' | 'ownerId' | 'taskId'>
+
+export const placeOf = ({ platform, ownerId, taskId }: RecordPlace): RecordPlace => ({
+  platform,
+  ownerId,
+  taskId,
+})
+
+const keyOf = ({ taskId }: RecordPlace) => `editor-synthesis:${taskId}`
+
+export function storedSynthesis(place: RecordPlace) {
+  const record = Object(place.platform.loadDraft?.(place.ownerId, keyOf(place))) as PendingSynthesis
+  return record.manifestRunContext || record._legacy ? record : null
+}
+
+/** Fails when the device has no room, which has to stop the request. */
+export function storeSynthesis(place: RecordPlace, record: PendingSynthesis) {
+  place.platform.storeDraft?.(place.ownerId, keyOf(place), record)
+}
+
+/** Notes what the service answered, unless the record is gone or another tab's by now. */
+export function noteAnswer(place: RecordPlace, record: PendingSynthesis) {
+  try {
+    if (isStored(place, record)) storeSynthesis(place, record)
+  } catch {
+    // It is paid for: the session goes on with the answer, with or without room on the device.
+  }
+}
+
+export function removeSynthesis(place: RecordPlace, record: PendingSynthesis) {
+  if (isStored(place, record)) place.platform.removeDraft?.(place.ownerId, keyOf(place))
+}
+
+function isStored(place: RecordPlace, record: PendingSynthesis) {
+  const stored = storedSynthesis(place)
+  return stored !== null && identityOf(stored) === identityOf(record)
+}
+
+function identityOf({ manifestRunContext, _legacy }: PendingSynthesis) {
+  return manifestRunContext?.operationId ?? JSON.stringify(_legacy)
+}

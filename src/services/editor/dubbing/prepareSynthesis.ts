@@ -1,0 +1,47 @@
+import type { EditorSession } from '../EditorSession'
+import type { EditorProject } from '../project'
+import { findRowAgain, isSubtitleOnlyTask, taskWideVoice } from '../projectValues'
+import { voiceOfRow } from '../rowText'
+import { saveIfDirty } from '../session/saving'
+import { legacySynthesisRequest } from './legacyRequests'
+import { manifestRequests } from './manifestRequests'
+import type { SynthesisBatch, SynthesisRequest } from './synthesis'
+
+/** Makes the requests that voice one row again, for the user to confirm. */
+export async function prepareSynthesis(editor: EditorSession, index: number) {
+  const before = editor.editableProject
+  const project = await savedProject(editor)
+  if (before && project) editor.synthesis = batchOf(editor, project, findRowAgain(before, index, project))
+}
+
+/** The same for every pending row; audio that rows share is asked for once. */
+export async function preparePendingSynthesis(editor: EditorSession) {
+  const project = await savedProject(editor)
+  if (!project) return
+  editor.synthesis = null
+  const pending = editor.pendingAudioIndices
+  const byAudio = new Map<string | undefined, SynthesisRequest>()
+  for (const request of pending.flatMap((index) => batchOf(editor, project, index).requests)) {
+    const audio = request.manifestRunContext?.audioRunId ?? request._legacy?.key
+    if (!byAudio.has(audio)) byAudio.set(audio, request)
+  }
+  if (byAudio.size > 0) editor.synthesis = { requests: [...byAudio.values()], count: pending.length }
+}
+
+/** The service voices what it has, so edits are saved first. */
+async function savedProject(editor: EditorSession) {
+  const valid = editor.follow()
+  const project = editor.editableProject
+  if (!project || isSubtitleOnlyTask(project.task)) return null
+  return (await saveIfDirty(editor)) && valid() ? editor.project : null
+}
+
+function batchOf(editor: EditorSession, project: EditorProject, index: number): SynthesisBatch {
+  const { task, manifest, rows } = project
+  const row = rows[index]
+  if (!row) throw new Error('videoEditor.subtitleOps.subtitleNotFound')
+  const timbre = taskWideVoice(task) || voiceOfRow(project, row)
+  if (!timbre) throw new Error('videoEditor.pleaseSelectTimbre')
+  if (!manifest) return legacySynthesisRequest(editor, project, index)
+  return manifestRequests(manifest, row, { timbre, language: task.destLang ?? '' })
+}

@@ -1,0 +1,83 @@
+import { ServiceError } from '@/platform/ServiceError'
+import { messageOf } from '@/session/messageOf'
+import { isRefusal } from '@/session/paidSubmission'
+import type { EditorSession } from '../EditorSession'
+import type { EditorProject } from '../project'
+import { hasStaleAudio } from '../rowText'
+import { reloadProject } from '../session/saving'
+import { holdsTexts } from './manifestRequests'
+import { removeSynthesis } from './pendingSynthesis'
+import { AWAITS_PLACEMENT, closeRecord, settleSynthesis } from './settleSynthesis'
+import type { ManifestRunContext } from './synthesis'
+
+/** "definite" when trying again can't help. */
+export type RecoveryFailure = 'unknown' | 'definite'
+
+const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
+const DEFINITE_FAILURES = [
+  CONFLICT,
+  'EDITOR_AUDIO_SPEED_LIMIT',
+  'EDITOR_SYNTHESIS_INCOMPLETE',
+  'EDITOR_AUDIO_RELATION_MISSING',
+  'videoEditor.alignment.noAvailableDuration',
+]
+
+/** Asks for the pending request's outcome again, and applies it. */
+export const recoverSynthesis = (editor: EditorSession) => attempt(editor, () => settleSynthesis(editor))
+
+/** Finds a place for audio that the service made but could not place, and then settles its request. */
+export async function recoverSynthesisFit(editor: EditorSession) {
+  const pending = editor.pendingSynthesis
+  if (!pending?._fitPending || editor.busy || !editor.project) return
+  const valid = editor.follow()
+  await attempt(editor, async () => {
+    const context = pending.manifestRunContext
+    if (!context) throw new Error(CONFLICT)
+    editor.pause()
+    const reloaded = await editor.whileBusy(() => reloadProject(editor, valid))
+    if (!reloaded || !valid()) return
+    if (!awaitsPlacement(reloaded, context)) throw new Error(CONFLICT)
+    editor.showSaved(reloaded)
+    editor.uncertain = false
+    editor.alignAudio()
+    if (await editor.save()) await settleSynthesis(editor)
+  })
+}
+
+function awaitsPlacement(project: EditorProject, { audioRunId, translationTexts }: ManifestRunContext) {
+  const { manifest } = project
+  if (!manifest || hasStaleAudio(project)) return false
+  return manifest.audioRuns.some((run) => run.runId === audioRunId) && holdsTexts(manifest, translationTexts)
+}
+
+async function attempt(editor: EditorSession, recover: () => Promise<void>) {
+  const valid = editor.follow()
+  try {
+    await recover()
+  } catch (error) {
+    if (valid()) {
+      editor.lock(error)
+      editor.recoveryFailure = isDefinite(error) ? 'definite' : 'unknown'
+    }
+    throw error
+  }
+}
+
+function isDefinite(error: unknown) {
+  if (error instanceof ServiceError) return isRefusal(error) && error.code !== AWAITS_PLACEMENT
+  return DEFINITE_FAILURES.includes(messageOf(error))
+}
+
+/** Gives up a legacy request that has no result. Should it have one after all, it is never applied. */
+export function closeLegacySynthesis(editor: EditorSession) {
+  const pending = editor.pendingSynthesis
+  if (pending?._legacy && !pending._result && !editor.busy) closeRecord(editor, pending)
+}
+
+/** Drops a record that can never be settled. The project may be out of date, so it stays locked until it is opened again. */
+export function giveUpSynthesis(editor: EditorSession) {
+  if (!editor.pendingSynthesis || !editor.recoveryHopeless || editor.busy) return
+  removeSynthesis(editor, editor.pendingSynthesis)
+  editor.pendingSynthesis = null
+  editor.recoveryFailure = undefined
+}

@@ -1,0 +1,94 @@
+import { ServiceError } from '@/platform/ServiceError'
+import type { EditorSession } from '../EditorSession'
+import { trackFileId } from '../projectValues'
+import { nextVersion } from '../session/projectVersions'
+import { reloadProject, sendProject } from '../session/saving'
+import { applyLegacySynthesisResult } from './applyLegacySynthesisResult'
+import { noteAnswer, placeOf, removeSynthesis, storeSynthesis } from './pendingSynthesis'
+import type { LegacyTarget, PendingSynthesis, SynthesisResult } from './synthesis'
+
+/** The service has made the audio, but found no place for it. */
+export const AWAITS_PLACEMENT = 211407
+
+const PLAN_RESULT = ['editorManifestV2', 'subtitleInfoJson', 'destTrackInfoJson', 'regeneratedRunId'] as const
+
+/** Takes the pending request from wherever it stands to a reloaded project. Any failure keeps its record. */
+export async function settleSynthesis(editor: EditorSession) {
+  const pending = editor.pendingSynthesis
+  if (!pending || editor.busy || !editor.project || !editor.owned) return
+  await editor.changeService(async (valid) => {
+    const result = pending._result ?? (await send(editor, pending))
+    if (!valid()) return
+    if (pending._legacy) await placeLegacyAudio(editor, pending, pending._legacy, result)
+    else if (!PLAN_RESULT.every((field) => result[field])) throw new Error('EDITOR_SYNTHESIS_INCOMPLETE')
+
+    const reloaded = await reloadProject(editor, valid)
+    if (!reloaded) return
+    editor.showSaved(reloaded)
+    editor.removeDraft()
+    editor.history.clear()
+    closeRecord(editor, pending)
+  })
+}
+
+export function closeRecord(editor: EditorSession, pending: PendingSynthesis) {
+  removeSynthesis(editor, pending)
+  editor.pendingSynthesis = null
+  editor.recoveryFailure = undefined
+  editor.uncertain = false
+  editor.error = ''
+}
+
+/** The answer is noted on the device also when the user has left meanwhile: it is paid for. */
+async function send(editor: EditorSession, pending: PendingSynthesis) {
+  const place = placeOf(editor)
+  const { paid } = editor.library
+  const note = (answer: Partial<PendingSynthesis>) => {
+    Object.assign(pending, answer)
+    noteAnswer(place, pending)
+  }
+  if (pending._legacy) {
+    if (pending._attempted) throw new Error('EDITOR_LEGACY_SYNTHESIS_UNKNOWN')
+    storeSynthesis(place, { ...pending, _attempted: true })
+    pending._attempted = true
+  }
+  const { text, timbre, language, durationMs, manifestRunContext, placementContext } = pending
+  const body = { text, timbre, language, durationMs, manifestRunContext, placementContext }
+  try {
+    const reply = await editor.library.api<SynthesisResult | null>(
+      `/task/${place.taskId}/compose-segment`,
+      'POST',
+      body,
+    )
+    const result = receiptOf(reply ?? {})
+    note({ _result: result })
+    if (manifestRunContext) paid.accepted(manifestRunContext.operationId, place.taskId)
+    return result
+  } catch (error) {
+    if (error instanceof ServiceError && error.code === AWAITS_PLACEMENT) note({ _fitPending: true })
+    throw error
+  }
+}
+
+/** The plan is read again anyway, and a whole one would crowd the device's paid records: only that it came is kept. */
+function receiptOf(result: SynthesisResult): SynthesisResult {
+  const { s3Id, audioDurationMs, placementResolution } = result
+  const received = PLAN_RESULT.filter((field) => result[field]).map((field) => [field, true])
+  return { s3Id, audioDurationMs, placementResolution, ...Object.fromEntries(received) }
+}
+
+/** Saves the project with the new audio, unless an earlier attempt has. */
+async function placeLegacyAudio(
+  editor: EditorSession,
+  pending: PendingSynthesis,
+  target: LegacyTarget,
+  result: SynthesisResult,
+) {
+  const project = editor.project!
+  if (Object.values(project.tracks).some((block) => trackFileId(block) === result.s3Id)) return
+  if (editor.payload !== target.base) throw new Error('EDITOR_DRAFT_CONFLICT')
+  await sendProject(
+    editor,
+    nextVersion(project, (copy) => applyLegacySynthesisResult(copy, pending, target, result)),
+  )
+}

@@ -1,0 +1,92 @@
+/** Which run to voice, and against which state of the plan. */
+export interface ManifestRunContext {
+  /** The service answers and charges one id once. */
+  operationId: string
+  expectedProjectRevision: number
+  expectedManifestSha256: string
+  /** A run's id, or "new:" and the id of a translation unit that no run voices yet. */
+  audioRunId: string
+  /** By translation unit id. */
+  translationTexts: Record<string, string>
+}
+
+/** One voice block, as the service's placement sees it. Times are ms. */
+export interface PlacementItem {
+  itemId: string
+  synthesisRunId: string
+  assetIdentity: string
+  immutableSourceBgMs: number
+  immutableSourceEgMs: number
+  naturalDurationMs: number
+  currentStartMs: number
+  currentOccupiedMs: number
+  currentSpeed: number
+  placementUserEdited: boolean
+}
+
+/** The whole timeline of a legacy project that the service placed. */
+export interface PlacementContext {
+  expectedTimelineRevision: unknown
+  expectedTimelinePlanSha256: unknown
+  /** The item that is voiced again. */
+  candidateItemId: string
+  items: PlacementItem[]
+}
+
+/** Where the app puts the new audio of a legacy project. */
+export interface LegacyTarget {
+  /** The voice block to fill. */
+  key: string
+  /** The indices of the rows that the audio covers, their ids, and their span in ms. */
+  rows: number[]
+  cueIds: string[]
+  start: number
+  end: number
+  /** The file that the block has now. */
+  previousAsset?: number
+  /** The text of the save payload that the request was made from. */
+  base: string
+}
+
+/** One request for new audio. Fields that begin with "_" stay on the device. */
+export interface SynthesisRequest {
+  text: string
+  timbre: string
+  language: string
+  /** The time that the audio should fill. */
+  durationMs: number
+  manifestRunContext?: ManifestRunContext
+  placementContext?: PlacementContext
+  _legacy?: LegacyTarget
+  /** The run's state when the user was shown the request. */
+  _approvedRunHash?: string
+  /** JSON of the id, revision and text that a unit without a run had then. */
+  _approvedPendingUnit?: string
+}
+
+/** Requests that wait for the user's confirmation. */
+export interface SynthesisBatch {
+  requests: SynthesisRequest[]
+  /** The rows or units that they cover. */
+  count: number
+}
+
+/** A legacy project gets a file and places it itself; for a plan, the service has applied the result. */
+export interface SynthesisResult {
+  s3Id?: number
+  audioDurationMs?: number
+  placementResolution?: unknown
+  editorManifestV2?: unknown
+  subtitleInfoJson?: unknown
+  destTrackInfoJson?: unknown
+  regeneratedRunId?: unknown
+}
+
+/** A confirmed request, kept on the device until its result is part of the project. */
+export interface PendingSynthesis extends SynthesisRequest {
+  /** Legacy: it may have reached the service, and is never sent again. */
+  _attempted?: boolean
+  _result?: SynthesisResult
+  /** The audio is made but has no place yet. */
+  _fitPending?: boolean
+}

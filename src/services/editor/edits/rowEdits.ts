@@ -1,0 +1,111 @@
+import { uuid4 } from '@/platform/uuid4'
+import { clampValue } from '@/session/clampValue'
+import { resolveOriginalDisplayCues } from '../displayCues'
+import type { DisplayCue, EditorProject, SubtitleRow, TextSide } from '../project'
+import { deepCopy } from '../projectValues'
+import { speaksItsText } from '../rowText'
+import { sameOrAbsent } from '../sharedSources'
+import { editTextParts, mergeTextParts, partsText, splitTextParts } from '../textParts'
+
+const SIDES: TextSide[] = ['original', 'target']
+const LINK_LISTS = [
+  'sourceUnitIds',
+  'translationUnitIds',
+  'audioRunIds',
+  'audioBindingIds',
+  'relatedDestTrackS3Ids',
+] as const
+
+export function retimeRow({ rows, duration }: EditorProject, index: number, startMs: number, endMs: number) {
+  const bg = Math.round(startMs)
+  const eg = Math.round(endMs)
+  if (!(startMs >= 0 && bg < eg && endMs <= duration)) throw new Error('EDITOR_RANGE_INVALID')
+  const row = rows[index]
+  if (row && (row.bg !== bg || row.eg !== eg)) Object.assign(row, { bg, eg, timingUserEdited: true })
+}
+
+/** Cuts one side's text at an offset, and the time in the same proportion. The other side stays whole in both. */
+export function splitRow({ rows }: EditorProject, index: number, position: number, side: TextSide) {
+  const first = rows[index]
+  if (!first) return
+  const text = first[`${side}Text`]
+  if (!canCut(text, position) || first.eg - first.bg < 2)
+    throw new Error('videoEditor.subtitleOps.invalidCursor')
+
+  // Only by their parts can the halves tell later that the side they share is one text.
+  for (const each of SIDES) if (first[`${each}Text`]) first[`${each}Parts`] = partsOf(first, each)
+  const second = deepCopy(first)
+  const dubbed = speaksItsText(first)
+  const originalCues = originalCuesOf(first)
+  const [left, right] = splitTextParts(partsOf(first, side), position)
+  first[`${side}Parts`] = left
+  second[`${side}Parts`] = right
+
+  const share = Array.from(text.slice(0, position)).length / Array.from(text).length
+  const cutMs = first.bg + Math.round((first.eg - first.bg) * share)
+  first.eg = second.bg = clampValue(cutMs, first.bg + 1, first.eg - 1)
+  second.cueId = second.subtitleEventId = `subtitle-event-${uuid4()}`
+
+  for (const row of [first, second]) restructure(row, dubbed)
+  first.originalDisplayCues = side === 'target' ? originalCues : [wholeOriginal(first)]
+  second.originalDisplayCues = side === 'target' ? [] : [wholeOriginal(second)]
+  rows.splice(index + 1, 0, second)
+}
+
+function canCut(text: string, position: number) {
+  const insideCharacter = (text.codePointAt(position - 1) ?? 0) > 0xffff
+  return (
+    position > 0 && !insideCharacter && Boolean(text.slice(0, position).trim() && text.slice(position).trim())
+  )
+}
+
+/** Makes one row of a row and the next. */
+export function mergeRows({ rows }: EditorProject, index: number) {
+  const first = rows[index]
+  const second = rows[index + 1]
+  if (!first || !second) return
+  const otherVoice = first.timbre && second.timbre && String(first.timbre) !== String(second.timbre)
+  if (!sameOrAbsent(first.role, second.role) || otherVoice)
+    throw new Error('videoEditor.mergeDifferentSpeakers')
+
+  const dubbed = speaksItsText(first) && speaksItsText(second)
+  first.originalDisplayCues = [...originalCuesOf(first), ...originalCuesOf(second)]
+  for (const side of SIDES)
+    first[`${side}Parts`] = mergeTextParts(partsOf(first, side), partsOf(second, side))
+  for (const list of LINK_LISTS) {
+    Object.assign(first, { [list]: [...new Set([...(first[list] ?? []), ...(second[list] ?? [])])] })
+  }
+  first.bg = Math.min(first.bg, second.bg)
+  first.eg = Math.max(first.eg, second.eg)
+  restructure(first, dubbed)
+  rows.splice(index + 1, 1)
+}
+
+/** The side's parts in line with its text; a new one over the whole text when it has none. */
+function partsOf(row: SubtitleRow, side: TextSide) {
+  const text = row[`${side}Text`]
+  const parts = row[`${side}Parts`]
+  return parts?.length ? editTextParts(parts, text) : [{ id: uuid4(), start: 0, end: text.length, text }]
+}
+
+function restructure(row: SubtitleRow, dubbed: boolean) {
+  for (const side of SIDES) {
+    const parts = row[`${side}Parts`]
+    if (parts?.length) row[`${side}Text`] = partsText(parts)
+  }
+  row.ttsText = dubbed ? row.targetText : ''
+  row.structureEdited = true
+  row.timingUserEdited = true
+  delete row.displayLines
+  delete row.targetDisplayCues
+}
+
+const wholeOriginal = ({ bg, eg, originalText }: SubtitleRow): DisplayCue => ({
+  bg,
+  eg,
+  lines: [originalText],
+})
+
+function originalCuesOf(row: SubtitleRow) {
+  return resolveOriginalDisplayCues(row.originalDisplayCues, row.originalText) ?? [wholeOriginal(row)]
+}

@@ -1,0 +1,82 @@
+import type { AudioRun, ManifestV2 } from './manifest'
+import type { EditorProject, SubtitleRow, TextPart, TextSide } from './project'
+import { isSubtitleOnlyTask, parseJsonField } from './projectValues'
+import { editTextParts, partsText } from './textParts'
+
+interface VoiceSnapshot {
+  timbreId?: string | number
+  timbre?: string | number
+  voiceId?: string | number
+}
+
+/**
+ * Writes a text into a row, and into every row that shows the same piece of a unit. Changed rows are replaced in the
+ * list, so a project can share all others with the one before it.
+ */
+export function editRowText({ rows }: EditorProject, index: number, side: TextSide, text: string) {
+  if (!rows[index]) return
+  const row = { ...rows[index] }
+  const parts = row[`${side}Parts`]
+  if (parts?.length) {
+    const newParts = editTextParts(parts, text)
+    for (const [at, other] of rows.entries()) rows[at] = withSharedParts(other, side, newParts)
+    row[`${side}Parts`] = newParts
+  }
+  row[`${side}Text`] = text
+  delete row[`${side}DisplayCues`]
+  if (side === 'target') delete row.displayLines
+  rows[index] = row
+}
+
+function withSharedParts(row: SubtitleRow, side: TextSide, newParts: TextPart[]): SubtitleRow {
+  const parts = row[`${side}Parts`]
+  if (!parts?.some((part) => newParts.some(({ id }) => id === part.id))) return row
+  const shared = parts.map((part) => ({
+    ...(newParts.find(({ id, start, end }) => id === part.id && start === part.start && end === part.end) ??
+      part),
+  }))
+  return { ...row, [`${side}Parts`]: shared, [`${side}Text`]: partsText(shared) }
+}
+
+/** The row's voice was made from its present text. */
+export const speaksItsText = (row: SubtitleRow) => (row.ttsText ?? '') === row.targetText
+
+/** The row's text or voice is not the one that its dub was made with. */
+export function rowNeedsDubbing(project: EditorProject, index: number) {
+  const row = project.rows[index]
+  if (!row || isSubtitleOnlyTask(project.task)) return false
+  if (!speaksItsText(row)) return true
+  if (!row.timbre || !project.manifest) return false
+  const voicesByRun = runVoices(project.manifest)
+  return (row.audioRunIds ?? []).some((id) => {
+    const voices = voicesByRun.get(id) ?? []
+    return voices.length > 0 && !voices.includes(String(row.timbre))
+  })
+}
+
+/** A plan never changes, and is asked about for every row at every keystroke. */
+const voicesOfPlans = new WeakMap<ManifestV2, Map<string, string[]>>()
+
+function runVoices(manifest: ManifestV2) {
+  const voices =
+    voicesOfPlans.get(manifest) ?? new Map(manifest.audioRuns.map((run) => [run.runId, voicesOf(run)]))
+  voicesOfPlans.set(manifest, voices)
+  return voices
+}
+
+function voicesOf(run: AudioRun) {
+  return [parseJsonField<VoiceSnapshot | VoiceSnapshot[] | null>(run.voiceConfigSnapshot, {})]
+    .flat()
+    .map((voice) => String(voice?.timbreId ?? voice?.timbre ?? voice?.voiceId ?? ''))
+    .filter(Boolean)
+}
+
+/** The dub must be made again before the project may be exported. */
+export function hasStaleAudio(project: EditorProject) {
+  if (isSubtitleOnlyTask(project.task)) return false
+  return project.staleAudio || project.rows.some((_, index) => rowNeedsDubbing(project, index))
+}
+
+/** The id of the row's own voice, else of the task's; empty without either. */
+export const voiceOfRow = ({ task }: EditorProject, row: SubtitleRow) =>
+  String(row.timbre || task.timbre || '')

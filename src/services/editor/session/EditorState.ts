@@ -1,0 +1,68 @@
+import { Model } from '@/session/Model'
+import type { RecoveryFailure } from '../dubbing/recoverSynthesis'
+import type { PendingSynthesis, SynthesisBatch } from '../dubbing/synthesis'
+import type { EditorProject, EditorSelectionItem, SubtitleRow, TextSide } from '../project'
+
+/** A focused text field: all that is typed into it is one step of the history. */
+interface TextEdit {
+  row: SubtitleRow
+  side: TextSide
+  recorded: boolean
+}
+
+/** Every field of an editing session, as it is while no task is open. */
+export class EditorState extends Model {
+  taskId = 0
+  /** Whom the project was opened for. */
+  ownerId = 0
+  /** Not reactive inside and never written to: every change gives a new one. */
+  project: EditorProject | null = null
+  /** The text of the save payload as the service has it. */
+  saved = ''
+  textEdit: TextEdit | null = null
+  selection: EditorSelectionItem[] = []
+  /** A tap adds to the selection. */
+  multiSelection = false
+
+  loading = false
+  loadingStage: 'project' | 'video' | 'audio' | 'preview' = 'project'
+  /** Which of how many audio files is being fetched, from 1, and its progress in percent. */
+  mediaIndex = 0
+  mediaCount = 0
+  mediaProgress = 0
+  busy = false
+  rendering = false
+  /** Of the render, in percent. */
+  progress = 0
+  error = ''
+  /** The service may have changed without the session knowing; editing is locked. */
+  uncertain = false
+  /** The device could not keep the unsaved edits. */
+  draftFailed = false
+
+  /** The engine's session; empty without one. */
+  sessionId = ''
+  surface: Element | null = null
+  /** The text of the save payload that the preview plays. */
+  previewSnapshot = ''
+  currentMs = 0
+  playing = false
+  ready = false
+  buffering = false
+  /** The row whose voice is played alone, and where that ends in ms. */
+  auditionIndex = -1
+  auditionEnd = 0
+  /** The engine holds an audition's job in place of the project's. */
+  auditionJob = false
+
+  synthesis: SynthesisBatch | null = null
+  pendingSynthesis: PendingSynthesis | null = null
+  batchingSynthesis = false
+  /** How the last attempt to recover `pendingSynthesis` failed. */
+  recoveryFailure: RecoveryFailure | undefined = undefined
+
+  sourceComparison = false
+  /** The originals in Chinese by row id, and the source key that they were fetched for. */
+  comparisonRows = new Map<string, string>()
+  comparisonKey = ''
+}

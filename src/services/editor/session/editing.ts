@@ -1,0 +1,59 @@
+import { markRaw } from 'vue'
+import { payloadText } from '../editorConfigPayload'
+import type { EditorSession } from '../EditorSession'
+import type { EditorProject, TextSide } from '../project'
+import { editRowText } from '../rowText'
+import { nextVersion } from './projectVersions'
+
+/** The way of every edit: made on a copy, and recorded when it changed anything. */
+export function change(editor: EditorSession, edit: (project: EditorProject) => void) {
+  editor.endTextEdit()
+  const before = editor.editableProject
+  if (!before) return
+  const after = nextVersion(before, edit)
+  if (after === before) return
+  editor.history.record(before)
+  editor.showEdited(after)
+}
+
+/** Several edits as one step of the history; when one fails, none has happened. */
+export function asOneStep(editor: EditorSession, edits: () => void) {
+  const { history, project: before } = editor
+  if (!before) return
+  const { undoStack } = history
+  try {
+    edits()
+  } catch (error) {
+    editor.showEdited(before)
+    throw error
+  } finally {
+    history.undoStack = undoStack
+  }
+  if (editor.payload !== payloadText(before)) history.record(before)
+}
+
+export function beginTextEdit(editor: EditorSession, index: number, side: TextSide) {
+  const row = editor.project?.rows[index]
+  editor.textEdit = row ? markRaw({ row, side, recorded: false }) : null
+}
+
+/** The focused field, when it is this one and still shows the row that it was opened on. */
+export function textEditOf({ textEdit, project }: EditorSession, index: number, side: TextSide) {
+  return textEdit && textEdit.row === project?.rows[index] && textEdit.side === side ? textEdit : undefined
+}
+
+export function setText(editor: EditorSession, index: number, side: TextSide, value: string) {
+  const before = editor.editableProject
+  const row = before?.rows[index]
+  if (!before || !row || row[`${side}Text`] === value) return
+  const field = textEditOf(editor, index, side)
+  if (!field) return change(editor, (project) => editRowText(project, index, side, value))
+
+  // A keystroke copies the list of rows and nothing else, so typing stays quick in a long project.
+  const after = { ...before, rows: [...before.rows] }
+  editRowText(after, index, side, value)
+  if (!field.recorded) editor.history.record(before)
+  field.recorded = true
+  field.row = after.rows[index]!
+  editor.showEdited(after)
+}

@@ -1,0 +1,99 @@
+import { takeOverMix } from '../audioBlocks'
+import { editorConfigPayload, payloadText } from '../editorConfigPayload'
+import type { EditorSession, Valid } from '../EditorSession'
+import { loadEditorProject } from '../loadEditorProject'
+import type { ManifestV2 } from '../manifest'
+import type { EditorProject } from '../project'
+import { ensureMedia } from './media'
+import { editableParts, taskChoices } from './projectVersions'
+
+export async function sendProject({ library, taskId }: EditorSession, project: EditorProject) {
+  await library.api(`/task/${taskId}/editor-config`, 'PUT', editorConfigPayload(project))
+}
+
+/** The project as the service has it now; none when the session has moved on. */
+export async function reloadProject(editor: EditorSession, valid: Valid) {
+  if (!valid() || !editor.project) return undefined
+  const { width, height } = editor.project
+  const task = await editor.fetchTask()
+  return valid() ? loadEditorProject(task, width, height) : undefined
+}
+
+/** Saves the project and goes on with what the service made of it. */
+export async function save(editor: EditorSession) {
+  const project = editor.editableProject
+  if (!project) return false
+  return await editor.changeService(async (valid) => {
+    await sendProject(editor, project)
+    const reloaded = await reloadProject(editor, valid)
+    if (!reloaded) return false
+    editor.showSaved(reloaded)
+    editor.removeDraft()
+    return true
+  })
+}
+
+/** False when there was something to save and the save did not run to its end. */
+export const saveIfDirty = async (editor: EditorSession) => !editor.dirty || (await save(editor))
+
+/** Takes one step through the history. Across a save, the service first goes back to the plan of that time. */
+export async function restoreHistory(editor: EditorSession, from: EditorProject[], to: EditorProject[]) {
+  const present = editor.editableProject
+  const snapshot = from.at(-1)
+  if (!present || !snapshot) return
+  const valid = editor.follow()
+  editor.pause()
+  const restored =
+    present.manifest &&
+    snapshot.manifest &&
+    present.manifest.projectRevision !== snapshot.manifest.projectRevision
+      ? await restoreRevision(editor, present.manifest, snapshot)
+      : revived(snapshot, present)
+  if (!restored || !valid()) return
+  from.pop()
+  to.push(present)
+  editor.showEdited(restored)
+}
+
+function revived(snapshot: EditorProject, { task, manifest }: EditorProject): EditorProject {
+  return { ...snapshot, task: { ...task, ...taskChoices(snapshot.task) }, manifest }
+}
+
+function restoreRevision(editor: EditorSession, present: ManifestV2, snapshot: EditorProject) {
+  return editor.changeService(async (valid) => {
+    await editor.library.api(`/task/${editor.taskId}/editor-manifest/restore`, 'POST', {
+      expectedProjectRevision: present.projectRevision,
+      expectedManifestSha256: present.manifestSha256,
+      targetProjectRevision: snapshot.manifest?.projectRevision,
+    })
+    const reloaded = await reloadProject(editor, valid)
+    if (!reloaded) return undefined
+    const restored = samePlan(reloaded, snapshot)
+      ? revived(snapshot, reloaded)
+      : aroundPlan(reloaded, snapshot)
+    if (editor.available) await ensureMedia(editor, valid, restored)
+    if (valid()) editor.saved = payloadText(reloaded)
+    return restored
+  })
+}
+
+/** The snapshot's rows and voices were edited on this very plan, so what was not saved of them still fits it. */
+function samePlan(first: EditorProject, second: EditorProject) {
+  return contentOf(first) === contentOf(second)
+}
+
+/** Rows and voices as the service has them, and all that the plan does not know from the snapshot. */
+function aroundPlan(reloaded: EditorProject, snapshot: EditorProject): EditorProject {
+  const tracks = structuredClone(reloaded.tracks)
+  takeOverMix(tracks, snapshot.tracks)
+  return { ...reloaded, ...editableParts(snapshot), rows: reloaded.rows, tracks }
+}
+
+function contentOf({ manifest }: EditorProject) {
+  return JSON.stringify([
+    manifest?.sourceUnits,
+    manifest?.translationUnits,
+    manifest?.subtitleCues,
+    manifest?.audioRuns,
+  ])
+}
