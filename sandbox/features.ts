@@ -1,5 +1,6 @@
 import { account } from './account/index.ts'
 import { assets } from './assets/index.ts'
+import { avatar } from './avatar/index.ts'
 import type { Feature } from './Feature.ts'
 import { generation } from './generation/index.ts'
 import { signIn } from './signIn/index.ts'
@@ -18,6 +19,7 @@ export const FEATURES: Feature[] = [
   videoTools,
   voices,
   speech,
+  avatar,
   generation,
   // Last, since "/task/:id" takes every name.
   works,

@@ -7,6 +7,7 @@ import { messageOf } from '@/session/messageOf'
 import { Account } from './account/Account'
 import { Assets } from './assets/Assets'
 import { Audition } from './Audition'
+import { AvatarTool } from './avatar/AvatarTool'
 import { Create } from './create/Create'
 import { Languages } from './create/Languages'
 import { LipAudio } from './create/LipAudio'
@@ -21,6 +22,7 @@ import { Navigation } from './Navigation'
 import type { PageRules } from './PageRules'
 import { pageRules } from './pages'
 import { Runner } from './Runner'
+import { SpeechTool } from './speech/SpeechTool'
 import { createState, TABS, type PageName } from './state'
 import { STORED_THEME_KEY, type Theme } from './theme'
 import { Tools } from './Tools'
@@ -49,6 +51,8 @@ export class AppController {
   readonly tools = new Tools(this)
   readonly resume = new Resume(this)
   readonly create = new Create(this)
+  readonly speechTool = new SpeechTool(this)
+  readonly avatarTool = new AvatarTool(this)
   readonly assets = new Assets(this)
   readonly generation = new Generation(this)
   readonly account = new Account(this)

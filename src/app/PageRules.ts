@@ -14,6 +14,24 @@ export interface Poll {
   tick: () => Promise<unknown>
 }
 
+/** A page's paid task, as the submit dock and the confirmation show it. */
+export interface Submission {
+  /** The name of the tool, and of what the task is made of. */
+  tool: string
+  subject: string
+  /** Absent without a quote. */
+  credits?: number
+  /** A quote is being worked out. */
+  pricing: boolean
+  label: string
+  ready: boolean
+  /** The dock makes room for something else. */
+  hidden?: boolean
+  /** Opens the confirmation. */
+  submit: () => void
+  confirm: () => unknown
+}
+
 /** All that the frame needs to know of one page. Navigation, the timer and the top bar only read it. */
 export interface PageRules {
   /** Without one, the flat text of the page's name. */
@@ -24,6 +42,9 @@ export interface PageRules {
   fullHeight?: () => boolean
   /** The screen offers sign-in itself, so the top bar doesn't. */
   offersSignIn?: () => boolean
+  /** While it is above 0, the frame ends above the keyboard and the top bar offers to put that away. */
+  keyboardHeight?: () => number
+  submission?: () => Submission
 
   /** The page was opened, or gone back to. */
   enter?: (way: Way, editorTaskId: number) => void

@@ -37,6 +37,9 @@ const MEDIA_TEXT_KEYS: Record<string, string> = {
   INVALID_MEDIA: 'invalidAsset',
   MEDIA_DURATION_UNAVAILABLE: 'invalidAsset',
   UPLOAD_FAILED: 'uploadFailedRetry',
+  INVALID_SPEECH: 'speechInvalid',
+  SPEECH_FAILED: 'speechFailed',
+  TRANSLATION_EMPTY: 'speechTranslationEmpty',
   QUOTE_UNAVAILABLE: 'invalidDuration',
 }
 

@@ -1,5 +1,8 @@
 import type { PlatformAdapter } from '@/platform/types'
+import { avatarFlow } from '@/services/avatar/avatarFlow'
+import { AvatarStore } from '@/services/avatar/AvatarStore'
 import { GenerationStore } from '@/services/generation/GenerationStore'
+import { SpeechDraft } from '@/services/speech/SpeechDraft'
 import { VoiceStore } from '@/services/speech/VoiceStore'
 import { BatchTaskStore } from '@/services/tasks/BatchTaskStore'
 import { CollectionsStore } from '@/services/tasks/CollectionsStore'
@@ -20,6 +23,9 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
   const platform: PlatformAdapter = { ...device, request: guard.request }
   const flow: SessionFlow = new SessionFlow(platform)
   const library = new AccountLibrary(platform, session)
+  const avatarSignature = (): string => avatarSpeech.signature()
+  const avatar = new AvatarStore(platform, library, session, avatarSignature)
+  const avatarSpeech = new SpeechDraft(avatarFlow(avatar, owner, avatarSignature), library)
 
   const features = {
     library,
@@ -29,6 +35,9 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     voices: new VoiceStore(library),
     generation: new GenerationStore(platform, library, session),
     taskForm: new TaskForm(),
+    speech: new SpeechDraft(flow, library),
+    avatar,
+    avatarSpeech,
     batch: new BatchTaskStore(platform, library, owner),
     personSwap: new PersonSwapStore(platform, library, session),
   }

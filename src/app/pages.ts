@@ -11,6 +11,8 @@ export function pageRules(app: AppController): Partial<Record<PageName, PageRule
     voices: app.voiceLibrary.page,
     create: app.create.page,
     generation: app.generation.page,
+    speech: app.speechTool.page,
+    avatar: app.avatarTool.page,
     account: app.account.page,
   }
 }

@@ -11,3 +11,37 @@ export function watchKeyboardHeight(report: (height: number) => void) {
   viewport.addEventListener('resize', measure)
   return () => viewport.removeEventListener('resize', measure)
 }
+
+/** A window that loses less has only shown its bars. */
+const LEAST_KEYBOARD = 120
+const CLOSING_MS = 300
+
+/** Reports the keyboard's whole height while a field is typed in, also where the window shrinks to make room for it. */
+export function watchTyping(report: (height: number) => void) {
+  const viewport = window.visualViewport
+  if (!viewport) return () => {}
+  let whole = window.innerHeight
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const measure = () => {
+    const typing = document.activeElement?.matches('textarea, input')
+    whole = typing ? Math.max(whole, window.innerHeight) : window.innerHeight
+    const height = Math.round(whole - viewport.height * viewport.scale)
+    report(typing && height >= LEAST_KEYBOARD ? height : 0)
+  }
+  // Not at once: the tap that leaves a field must end on what it began on.
+  const measureSoon = () => {
+    clearTimeout(timer)
+    timer = setTimeout(measure, CLOSING_MS)
+  }
+  viewport.addEventListener('resize', measure)
+  document.addEventListener('focusout', measureSoon)
+  return () => {
+    clearTimeout(timer)
+    viewport.removeEventListener('resize', measure)
+    document.removeEventListener('focusout', measureSoon)
+  }
+}
+
+export function hideKeyboard() {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+}

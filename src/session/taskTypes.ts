@@ -11,6 +11,7 @@ export const ROLE_TRANSLATION = 17
 export const SINGLE_VOICE_TRANSLATION = 18
 export const IMAGE_GENERATION = 21
 export const TRANSLATED_SPEECH = 23
+export const AVATAR = 24
 export const HEAD_SWAP = 25
 export const PERSON_SWAP = 26
 export const VIDEO_DUBBING = 55

@@ -1,6 +1,9 @@
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
 
+const FACE_LABELS = { face: 'startFace', head: 'startHead', person: 'startPerson' }
+const TOOL_LABELS: Record<string, string> = { erase: 'startErase', lip: 'startLip' }
+
 /** The one form that the video tools share. Its sources, price and options are the classes beside this one. */
 export class Create extends Feature {
   readonly page: PageRules = {
@@ -34,6 +37,23 @@ export class Create extends Feature {
       if (this.app.requireSignIn()) await sources.load()
     },
 
+    submission: () => {
+      const { message, models, quotes, state, t, toolName } = this.app
+      const count = models.batch.assets.length
+      const videos =
+        count > 1 ? message('common.projectEntry.pickedTitle', { count }) : models.flow.video?.name
+      return {
+        tool: toolName,
+        subject: videos ?? '',
+        credits: state.quote?.cost,
+        pricing: state.quoteLoading,
+        label: t(this.#submitLabel()),
+        ready: quotes.canSubmit,
+        submit: quotes.submit,
+        confirm: quotes.confirmSubmit,
+      }
+    },
+
     useAssets: async (assets, tool) => {
       const { lipAudio, quotes, sources } = this.app
       if (sources.locked) return
@@ -41,5 +61,12 @@ export class Create extends Feature {
       sources.useVideos(assets)
       await quotes.estimate()
     },
+  }
+
+  #submitLabel() {
+    const { faceMode, selectedTool } = this.app.state
+    const { cast, translationMode } = this.app.models.taskForm
+    if (selectedTool.key !== 'translate') return TOOL_LABELS[selectedTool.key] ?? FACE_LABELS[faceMode]
+    return cast && translationMode === 'dub-multi' ? 'startCast' : 'startTranslate'
   }
 }

@@ -40,7 +40,12 @@ export class Resume extends Feature {
   }
 
   /** Finds the task of the workbench's submission and shows what came of it. */
-  resume = () =>
+  resume = () => {
+    const taskType = this.app.models.flow.recovery?.taskType ?? 0
+    return SPEECH_TASKS.includes(taskType) ? this.app.speechTool.resume() : this.#resumeVideo()
+  }
+
+  #resumeVideo = () =>
     this.app.runner.runAction(async () => {
       const { detail, models, navigation, runner, state } = this.app
       const { flow } = models
@@ -58,8 +63,7 @@ export class Resume extends Feature {
         return
       }
       if (left()) return
-      const speech = SPEECH_TASKS.includes(flow.recovery?.taskType ?? 0)
-      if (flow.task && unknown && !speech) return navigation.returnHome()
+      if (flow.task && unknown) return navigation.returnHome()
       if (flow.task) return detail.openWork(this.#work())
       navigation.go('create')
       runner.schedule()

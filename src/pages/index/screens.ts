@@ -23,5 +23,7 @@ export const SCREENS: Partial<Record<PageName, Screen>> = {
   voices: { screen: lazyScreen(() => import('./hosts/VoicesHost.vue')) },
   generation: { screen: lazyScreen(() => import('./hosts/GenerationHost.vue')) },
   create: { screen: lazyScreen(() => import('./hosts/CreateHost.vue')), dock: SubmitDock },
+  speech: { screen: lazyScreen(() => import('./hosts/SpeechHost.vue')), dock: SubmitDock },
+  avatar: { screen: lazyScreen(() => import('./hosts/AvatarHost.vue')) },
   account: { screen: lazyScreen(() => import('./hosts/AccountHost.vue')) },
 }

@@ -1,0 +1,168 @@
+import { expect, test } from 'vitest'
+import { nextToneId } from '@/services/speech/sentences'
+import type { AssetRecord, VoiceRecord } from '@/session/records'
+import { sweepFaults } from '@/testing/sweepFaults'
+import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf, type SignedInApp } from '@/testing/testApp'
+import type { AppController } from '../AppController'
+
+const SCRIPT = '大家好。今天介绍一款新产品。'
+const VIDEO = { method: 'POST', path: '/avatar' }
+
+const ignoring = (step: Promise<unknown>) => step.catch(() => undefined)
+const picture = ({ service }: SignedInApp) => service.addAsset(PHONE_NUMBER, { name: 'face.jpg' })
+
+function finishTasks({ service }: SignedInApp) {
+  for (const task of service.sandbox.tasks.all.values()) task.length = 0
+}
+
+async function writeScript({ models, tools }: AppController, text = SCRIPT) {
+  await tools.openTool(toolOf('avatar'))
+  models.avatarSpeech.updateText(text)
+  await models.avatarSpeech.selectVoice({ id: '1001' } as VoiceRecord)
+}
+
+/** Takes the library's picture and sound, which are added when it has none. */
+async function chooseMedia({ models, tools }: AppController, user: SignedInApp) {
+  if (!user.account().assets.length) {
+    picture(user)
+    user.service.addAsset(PHONE_NUMBER, { name: 'voice.wav' })
+  }
+  await models.library.assets.search()
+  for (const asset of models.library.assets.records) await tools.useAssets([asset], toolOf('avatar'))
+}
+
+sweepFaults({
+  name: 'the speech of an avatar',
+  prepare: (app) => writeScript(app),
+  start: (app) => app.avatarTool.submitAvatarSpeech(),
+  waysOut: {
+    async 'looked up'({ avatarTool, tools }) {
+      await tools.openTool(toolOf('avatar'))
+      await avatarTool.resumeAvatarAudio()
+    },
+    async 'refused when sent again'({ avatarTool, tools }, { service }) {
+      await tools.openTool(toolOf('avatar'))
+      service.fault({ method: 'POST', path: '/task/text-dubbing/submissions', effect: 'refuse' })
+      await avatarTool.resumeAvatarAudio()
+      service.clearFaults()
+    },
+  },
+})
+
+sweepFaults({
+  name: 'an avatar video',
+  prepare: chooseMedia,
+  start: (app) => ignoring(app.models.avatar.submit()),
+  waysOut: {
+    async 'sent again'({ models: { avatar }, tools }) {
+      await tools.openTool(toolOf('avatar'))
+      if (avatar.video.pending) await avatar.sendPending()
+    },
+    async cleared({ models: { avatar }, tools }, { service }) {
+      await tools.openTool(toolOf('avatar'))
+      if (!avatar.video.pending) return
+      service.fault({ ...VIDEO, effect: 'refuse' })
+      await ignoring(avatar.sendPending())
+      await avatar.giveUpVideo()
+    },
+  },
+})
+
+test('paid speech is recognised after a restart, and counts only while its script stands', async () => {
+  const user = await signedInApp()
+  const draft = user.app.models.avatarSpeech
+  await writeScript(user.app)
+  // A marker that repeats the emotion in force is part of the job too.
+  const markers = [{ id: nextToneId(), offset: 4, emotion: 'happy' as const }]
+  draft.update({ mode: 'translate', originalText: 'Hi.', originalLanguage: 'en', emotion: 'happy', markers })
+  await draft.estimate()
+  await user.app.avatarTool.submitAvatarSpeech()
+  user.app.navigation.dispose()
+
+  const app = await reloadedApp(user.phone)
+  const { avatar, avatarSpeech } = app.models
+  user.service.fault({ method: 'GET', path: '/timbre/selection/detail', effect: 'never-arrives' })
+  await app.tools.useAssets([picture(user)], toolOf('avatar'))
+  finishTasks(user)
+  await Promise.all([avatar.refreshSpeech(), avatar.refreshSpeech()])
+  expect([avatar.ready, user.account().assets.length]).toEqual([true, 2])
+  avatarSpeech.updateText(`${SCRIPT}谢谢。`)
+  expect([avatar.effectiveAudio, avatar.ready]).toEqual([undefined, false])
+  avatarSpeech.updateText(SCRIPT)
+
+  const { balance } = user.account()
+  const { credits } = avatar.quote!
+  await avatar.submit()
+  expect(app.totalCredits).toBe(balance - credits)
+  app.navigation.dispose()
+})
+
+test('speech that failed frees the form, and speech whose task is gone can be cleared', async () => {
+  const user = await signedInApp()
+  const { avatarTool, models, navigation } = user.app
+  const { avatar, library } = models
+  await writeScript(user.app, '[fail]')
+  await avatarTool.submitAvatarSpeech()
+  finishTasks(user)
+  await expect(avatar.refreshSpeech()).rejects.toThrow('处理超时')
+  expect(avatar.locked).toBe(false)
+
+  await writeScript(user.app)
+  await avatarTool.submitAvatarSpeech()
+  finishTasks(user)
+  await library.api(`/task/${avatar.speech.pending!.taskId}`, 'DELETE')
+  await ignoring(avatar.refreshSpeech())
+  expect(avatar.speech.lost).toBe(true)
+  avatar.speech.drop()
+  await avatarTool.load()
+  expect([avatar.locked, models.avatarSpeech.ready]).toEqual([false, true])
+  navigation.dispose()
+})
+
+test('an unconfirmed video comes back as it was sent, holds up another tab, and is given up only when refused again', async () => {
+  const user = await signedInApp()
+  const other = await reloadedApp(user.phone)
+  for (const app of [user.app, other]) await chooseMedia(app, user)
+  const first = user.app.models.avatar
+  first.setPromptMode('custom')
+  first.setPrompt(' Smile. ')
+  await first.chooseRatio('16:9')
+  user.service.fault({ ...VIDEO, effect: 'refuse', times: 2 })
+  await ignoring(first.submit())
+  await expect(first.giveUpVideo()).rejects.toThrow('SUBMIT_UNKNOWN')
+
+  const { avatar } = other.models
+  await expect(avatar.submit()).rejects.toThrow('SUBMIT_UNKNOWN')
+  expect(avatar).toMatchObject({ input: first.input, prompt: 'Smile.', promptMode: 'custom', locked: true })
+  await ignoring(avatar.sendPending())
+  await avatar.giveUpVideo()
+  expect(avatar.ready).toBe(true)
+  await Promise.all([avatar.submit(), first.sendPending()])
+  expect(user.account().charges).toBe(1)
+})
+
+test('the ratio follows the image until one is picked, and files beyond the limits are refused', async () => {
+  const user = await signedInApp()
+  const { avatar } = user.app.models
+  await avatar.load()
+  const image = picture(user)
+  const select = (change: Partial<AssetRecord>) => avatar.select({ ...image, ...change }, 'image')
+  const ratioOf = async (width?: number, height?: number) => {
+    await select({ mediaInnerParam: JSON.stringify({ width, height }) })
+    return avatar.ratio
+  }
+  expect([await ratioOf(1000, 1200), await ratioOf(1080, 1920), await ratioOf()]).toEqual([
+    '3:4',
+    '9:16',
+    '9:16',
+  ])
+  await avatar.chooseRatio('16:9')
+  expect(await ratioOf(1000, 1000)).toBe('16:9')
+
+  await select({ size: 10_485_760 })
+  await expect(select({ size: 10_485_761 })).rejects.toThrow('INVALID_IMAGE')
+  await expect(select({ format: 'heic' })).rejects.toThrow('INVALID_IMAGE')
+  await expect(avatar.select({ ...image, kind: 'audio', size: 52_428_801 }, 'audio')).rejects.toThrow(
+    'INVALID_AUDIO',
+  )
+})

@@ -1,0 +1,92 @@
+import type { AvatarMedia } from '@/services/avatar/AvatarStore'
+import { Feature } from '../Feature'
+import type { PageRules } from '../PageRules'
+import { avatarErrorText } from './avatarErrorText'
+
+/** The talking-avatar tool: its page, and the speech that is generated for it. */
+export class AvatarTool extends Feature {
+  readonly state = this.sessionState(() => ({ avatarSettingsOpen: false }))
+
+  readonly page: PageRules = {
+    title: () => this.app.t('avatar'),
+    enter: (way) => {
+      if (way === 'back') void this.load()
+    },
+    leave: () => (this.state.avatarSettingsOpen = false),
+    signedIn: () => this.load(),
+
+    poll: {
+      delay: 5000,
+      due: () => Boolean(this.app.models.avatar.speech.pending?.taskId),
+      tick: () => this.app.runner.background(() => this.#followSpeech()),
+    },
+
+    openTool: async (tool) => {
+      this.app.state.selectedTool = tool
+      this.app.navigation.go('avatar')
+      await this.load()
+    },
+
+    useAssets: async ([asset]) => {
+      try {
+        await this.app.models.avatar.select(asset!, asset!.kind as AvatarMedia)
+      } catch (error) {
+        throw new Error(avatarErrorText(error, this.app.models.avatar, this.app.state.locale), {
+          cause: error,
+        })
+      }
+    },
+  }
+
+  /** Loads the configuration and takes up what was left open, with the script that it was made from. */
+  load = async () => {
+    const { models, runner } = this.app
+    const { avatar, avatarSpeech, flow } = models
+    await avatar.load()
+    if (!flow.owner) return
+    const { pending } = avatar.speech
+    if (pending) await avatarSpeech.refill(pending.input)
+    await avatarSpeech.loadVoices()
+    await avatarSpeech.estimate()
+    runner.schedule()
+  }
+
+  closeSettings = async () => {
+    const { audition, models } = this.app
+    this.state.avatarSettingsOpen = false
+    audition.stopAudio()
+    await models.avatar.prepareQuote()
+  }
+
+  submitAvatarSpeech = () => {
+    const { avatarSpeech } = this.app.models
+    return this.#send(() => avatarSpeech.submit(avatarSpeech.quote?.credits ?? -1))
+  }
+
+  resumeAvatarAudio = () => this.#send(() => this.app.models.avatar.sendAudio())
+
+  /** Shows the video that was just paid for, and has it in the list of works. */
+  openVideo = (taskId: number) =>
+    Promise.all([this.app.detail.openTaskId(taskId), this.app.works.loadWorks()])
+
+  async #followSpeech() {
+    const { avatar } = this.app.models
+    try {
+      await avatar.refreshSpeech()
+    } catch (error) {
+      // A task that is gone has its card, which need not be repeated every few seconds.
+      if (!avatar.speech.lost) throw error
+    }
+  }
+
+  async #send(send: () => Promise<void>) {
+    const { audition, models, runner, works } = this.app
+    this.state.avatarSettingsOpen = false
+    audition.stopAudio()
+    await runner.runAction(send)
+    runner.schedule()
+    if (!models.flow.owner) return
+    // The balance has changed, or the price of what was refused.
+    await Promise.all([works.loadAccount(), models.avatarSpeech.estimate()])
+  }
+}

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import type { VoiceRecord } from '@/session/records'
+import { sweepFaults } from '@/testing/sweepFaults'
+import { reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
+import type { AppController } from '../AppController'
+
+const SCRIPT = '城市从不入睡，它只是换了一种声音。'
+const SUBMISSION = { method: 'POST', path: '/task/text-dubbing/submissions' }
+
+async function write({ models, speechTool }: AppController) {
+  models.speech.updateText(SCRIPT)
+  await speechTool.useVoice({ id: '1001' } as VoiceRecord)
+}
+
+sweepFaults({
+  name: 'speech',
+  prepare: write,
+  start: (app) => app.speechTool.confirmSubmit(),
+  waysOut: {
+    async 'sent again'({ resume, speechTool }) {
+      if (resume.unfinished) await resume.open()
+      if (speechTool.state.speechRetryOpen) await speechTool.retrySpeechSubmit()
+    },
+    async 'given up'({ models, resume, speechTool }) {
+      if (resume.unfinished) await resume.open()
+      if (models.flow.unclaimed) await speechTool.giveUp()
+    },
+  },
+})
+
+test('speech opens as a work, and its draft stays locked until a new one is begun', async () => {
+  const { app, state, account } = await signedInApp()
+  await write(app)
+  await Promise.all([app.speechTool.confirmSubmit(), app.speechTool.confirmSubmit()])
+  expect([state.page, state.detail?.textPreview, app.totalCredits]).toEqual([
+    'detail',
+    SCRIPT,
+    account().balance,
+  ])
+  app.navigation.back()
+  expect([state.page, app.models.speech.locked]).toEqual(['speech', true])
+  await app.speechTool.newSpeechDraft()
+  expect([app.models.speech.ready, account().charges]).toEqual([true, 1])
+})
+
+test('speech that never arrived is offered again from any tool, and its script outlives a refusal', async () => {
+  const { app, phone, service } = await signedInApp()
+  await write(app)
+  service.fault({ ...SUBMISSION, effect: 'never-arrives' })
+  await app.speechTool.confirmSubmit()
+
+  const { models, speechTool, state, tools } = await reloadedApp(phone)
+  await tools.openTool(toolOf('erase'))
+  expect([state.page, speechTool.state.speechRetryOpen]).toEqual(['speech', true])
+  service.fault({ ...SUBMISSION, effect: 'refuse', message: 'Not today.' })
+  await speechTool.retrySpeechSubmit()
+  expect(state.notice).toBe('Not today.')
+  expect(models.speech).toMatchObject({ text: SCRIPT, voice: { name: '清岚' }, ready: true })
+})

@@ -1,0 +1,183 @@
+import { voiceDisplayName } from '@/services/speech/voiceLabels'
+import { TOOL_CATALOG } from '@/session/catalog'
+import type { VoiceRecord, WorkRecord } from '@/session/records'
+import { SPEECH } from '@/session/taskTypes'
+import { Feature } from '../Feature'
+import type { PageRules } from '../PageRules'
+
+const TOOL = TOOL_CATALOG.find(({ key }) => key === 'tts')!
+
+/** The text-to-speech tool: its page, its submission, and the way back to one whose outcome is unknown. */
+export class SpeechTool extends Feature {
+  readonly state = this.sessionState(() => ({
+    speechSettingsOpen: false,
+    /** Offers to send a submission again that the service doesn't know. */
+    speechRetryOpen: false,
+    speechRetryCredits: 0,
+    speechKeyboardHeight: 0,
+  }))
+
+  readonly page: PageRules = {
+    title: () => this.app.t(TOOL.key),
+    keyboardHeight: () => this.state.speechKeyboardHeight,
+
+    enter: (way) => {
+      if (way === 'back') void this.app.models.speech.estimate()
+    },
+
+    leave: () => {
+      this.state.speechSettingsOpen = false
+      this.state.speechRetryOpen = false
+      this.app.state.submitConfirm = false
+    },
+
+    signedIn: async () => {
+      if (await this.app.tools.freeWorkbench()) await this.#load()
+    },
+
+    sheets: () => [[this.app.state.submitConfirm, () => (this.app.state.submitConfirm = false)]],
+
+    openTool: async () => {
+      if (!(await this.app.tools.freeWorkbench())) return
+      this.#show()
+      if (this.app.requireSignIn()) await this.#load()
+    },
+
+    submission: () => {
+      const { models, state, t } = this.app
+      const { quote, quoting, ready, text, voice } = models.speech
+      const missing = text.trim() ? !voice && 'chooseVoicePrompt' : 'speechInputFirst'
+      return {
+        tool: t(TOOL.key),
+        subject: voice ? voiceDisplayName(voice, state.locale) : '',
+        credits: quote?.credits,
+        pricing: quoting,
+        label: t(missing || 'startSpeech'),
+        ready,
+        hidden: this.state.speechSettingsOpen || this.state.speechKeyboardHeight > 0,
+        submit: this.submit,
+        confirm: this.confirmSubmit,
+      }
+    },
+  }
+
+  useVoice = async (voice: VoiceRecord) => {
+    const { models, state, tools } = this.app
+    await tools.openTool(TOOL)
+    const open = state.page === 'speech' && !state.showLogin && !models.speech.locked
+    if (open) await models.speech.selectVoice(voice)
+  }
+
+  closeSpeechSettings = async () => {
+    const { audition, models } = this.app
+    this.state.speechSettingsOpen = false
+    audition.stopAudio()
+    await models.speech.estimate()
+  }
+
+  playSpeechHistory = (work: WorkRecord) =>
+    this.app.runner.runAction(async () => {
+      const { audition, models, state } = this.app
+      const { page } = state
+      if (state.playingVoice === `task:${work.id}`) return audition.stopAudio()
+      const { url } = await models.library.result(work.id)
+      if (state.page === page) audition.playWork(work.id, work.assetName, url)
+    })
+
+  submit = () => {
+    const { audition, models, state } = this.app
+    this.state.speechSettingsOpen = false
+    audition.stopAudio()
+    state.submitConfirm = models.speech.ready
+  }
+
+  confirmSubmit = async () => {
+    const { models, state } = this.app
+    const { flow, speech } = models
+    state.submitConfirm = false
+    if (!flow.busy) await this.#pay(() => speech.submit(speech.quote?.credits ?? -1))
+  }
+
+  /** Finds the task of the last submission and shows it, or offers to send the submission again. */
+  resume = () =>
+    this.app.runner.runAction(async () => {
+      const { models, runner, state } = this.app
+      const { flow } = models
+      const { page } = state
+      const { owner } = flow
+      const left = () => state.page !== page || flow.owner !== owner
+      this.state.speechSettingsOpen = false
+      try {
+        const quote = flow.submissionUnknown ? await flow.prepareSpeechRetry() : await flow.refresh()
+        if (left()) return
+        if (!quote) return await this.#openTask()
+        this.#showPending()
+        this.state.speechRetryCredits = quote.credits
+        this.state.speechRetryOpen = true
+      } catch (error) {
+        if (left()) return
+        if (!flow.submissionUnknown) throw error
+        this.#showPending()
+        state.notice = runner.errorText(error)
+      }
+    })
+
+  retrySpeechSubmit = async () => {
+    const { flow } = this.app.models
+    this.state.speechRetryOpen = false
+    if (!flow.busy) await this.#pay(() => flow.retrySpeechSubmission(this.state.speechRetryCredits))
+  }
+
+  /** Gives up a submission that the service does not know; its script stays in the draft. */
+  giveUp = () =>
+    this.app.runner.runAction(async () => {
+      this.app.models.flow.giveUpSubmission()
+      await this.app.models.speech.estimate()
+    })
+
+  newSpeechDraft = () =>
+    this.app.runner.runAction(async () => {
+      this.app.models.flow.startDraft()
+      await this.app.models.speech.estimate()
+    })
+
+  #show() {
+    this.app.state.selectedTool = TOOL
+    this.app.navigation.go('speech')
+  }
+
+  /** The locked draft shows what is waiting, and still holds it when the service refuses it. */
+  #showPending() {
+    const { flow, speech } = this.app.models
+    this.#show()
+    if (flow.pendingSpeechSubmission) void speech.refill(flow.pendingSpeechSubmission)
+  }
+
+  async #load() {
+    const { speech } = this.app.models
+    await speech.loadVoices()
+    await speech.estimate()
+  }
+
+  async #pay(send: () => Promise<void>) {
+    const { models, runner, state, works } = this.app
+    await runner.runAction(async () => {
+      try {
+        await send()
+      } catch (error) {
+        // Price or balance may be what has changed.
+        if (!models.speech.locked) await models.speech.estimate()
+        throw error
+      }
+      await Promise.all([state.page === 'speech' && this.#openTask(), works.loadWorks(), works.loadAccount()])
+    }, 'submitDone')
+  }
+
+  async #openTask() {
+    const { recovery, task } = this.app.models.flow
+    if (!recovery?.taskId) return
+    const { taskId: id, taskType } = recovery
+    const status = task?.id === id ? task.status : 0
+    await this.app.detail.openWork({ id, status, assetId: 0, assetName: '', taskType: taskType ?? SPEECH })
+  }
+}

@@ -1,0 +1,326 @@
+import { ServiceError } from '@/platform/ServiceError'
+import type { PlatformAdapter } from '@/platform/types'
+import { MediaImport } from '@/services/tasks/MediaImport'
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { MEGABYTE } from '@/session/format'
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import type { SpeechInput } from '@/session/pendingSpeech'
+import type { AssetRecord, SessionCredential } from '@/session/records'
+import type { AvatarConfig, AvatarInput, AvatarQuote } from './avatarRecords'
+import { checkImage, imageShape, nearestRatio } from './avatarRules'
+import { AvatarSpeechTask } from './AvatarSpeechTask'
+import { AvatarVideoTask } from './AvatarVideoTask'
+
+export type AvatarMedia = 'image' | 'audio'
+
+const PROMPT_KEY = 'avatar-prompt'
+
+/** A talking video in the making: a character image, one piece of speech, and the price of the two. */
+export class AvatarStore extends Model {
+  config: AvatarConfig | undefined = undefined
+  /** The speech is generated from a script, or is a sound of the user's. */
+  mode: 'text' | 'audio' = 'text'
+  promptMode: 'default' | 'custom' = 'default'
+  prompt = ''
+  image: AssetRecord | undefined = undefined
+  imageUrl = ''
+  audio: AssetRecord | undefined = undefined
+  ratio = '3:4'
+  /** The user picked the ratio, so it no longer follows the image. */
+  ratioChosen = false
+  quote: AvatarQuote | undefined = undefined
+  /** The input that the quote was made for, as JSON text. */
+  quotedInput = ''
+  loading = false
+  quoting = false
+  /** Why the last load, quote or submission failed. */
+  error = ''
+  readonly media: MediaImport
+  readonly speech: AvatarSpeechTask
+  readonly video: AvatarVideoTask
+  readonly #latest = new Latest()
+  readonly #latestLoad = new Latest()
+  readonly #latestQuote = new Latest()
+
+  constructor(
+    private readonly platform: PlatformAdapter,
+    private readonly library: AccountLibrary,
+    private readonly session: () => SessionCredential,
+    private readonly speechSignature: () => string,
+  ) {
+    super()
+    this.media = new MediaImport(platform, library)
+    this.speech = new AvatarSpeechTask(library)
+    this.video = new AvatarVideoTask(library)
+  }
+
+  /** Something is being sent. */
+  get busy() {
+    return this.video.busy || this.speech.busy || this.media.busy
+  }
+
+  get locked() {
+    return this.busy || Boolean(this.video.pending ?? this.speech.pending)
+  }
+
+  /** Generated speech counts only while script, voice and settings are those that it was made from. */
+  get effectiveAudio() {
+    if (this.mode === 'audio') return this.audio
+    return this.speech.fingerprint === this.speechSignature() ? this.speech.audio : undefined
+  }
+
+  get input(): AvatarInput {
+    const audioAssetId = this.effectiveAudio?.id ?? 0
+    return { imageAssetId: this.image?.id ?? 0, audioAssetId, aspectRatio: this.ratio }
+  }
+
+  /** The quote, while it fits the input. */
+  get currentQuote() {
+    return JSON.stringify(this.input) === this.quotedInput ? this.quote : undefined
+  }
+
+  get maxPromptCharacters() {
+    return this.config?.maxPromptCharacters ?? 8000
+  }
+
+  get maxAudioSizeMB() {
+    return this.config?.maxAudioSizeMB ?? 50
+  }
+
+  get ready() {
+    const promptFits = this.prompt.trim().length <= this.maxPromptCharacters
+    return (
+      Boolean(this.config?.enabled && this.currentQuote) && promptFits && !this.busy && !this.video.pending
+    )
+  }
+
+  defaultPrompt(locale: string) {
+    const prompts = this.config?.defaultPrompts
+    return prompts?.[locale] ?? prompts?.['en-US'] ?? ''
+  }
+
+  /** Guests may read the configuration too. */
+  async load() {
+    const current = this.#latestLoad.begin()
+    this.loading = true
+    this.error = ''
+    try {
+      const reply = await this.platform.request<AvatarConfig>(
+        '/avatar/config',
+        'GET',
+        undefined,
+        this.session().token,
+        false,
+      )
+      if (!current()) return
+      if (reply.code !== 0) throw new ServiceError(reply.code, reply.message)
+      this.config = reply.result
+      if (!this.config.aspectRatios.includes(this.ratio)) this.ratio = this.config.aspectRatios[0] ?? ''
+      await this.restore()
+    } catch (error) {
+      if (current()) this.error = messageOf(error)
+    } finally {
+      if (current()) this.loading = false
+    }
+  }
+
+  /** Takes up the stored instruction and open submissions; the form then shows what awaits its confirmation. */
+  async restore() {
+    const { owner } = this.session()
+    if (!owner) return
+    const { prompt, mode } = Object(this.platform.loadDraft?.(owner, PROMPT_KEY))
+    this.prompt = typeof prompt === 'string' ? prompt.slice(0, this.maxPromptCharacters) : ''
+    this.promptMode = mode === 'custom' ? 'custom' : 'default'
+    this.speech.restore()
+    this.video.restore()
+    if (this.speech.pending) this.mode = 'text'
+    await this.#showPendingVideo()
+  }
+
+  async select(asset: AssetRecord, kind: AvatarMedia) {
+    if (this.video.pending || this.speech.busy) throw new Error('BUSY')
+    if (asset.kind !== kind) throw new Error('INVALID_ASSET')
+    const current = this.#latest.follow()
+    if (kind === 'image') {
+      checkImage(asset)
+      const url = await this.#addressOf(asset)
+      if (!current()) return
+      this.#takeImage(asset, url)
+    } else {
+      this.#checkAudio(asset)
+      this.audio = asset
+      this.mode = 'audio'
+    }
+    await this.prepareQuote()
+  }
+
+  /** Picks a file of the phone, brings it into the library and selects it. */
+  async upload(kind: AvatarMedia) {
+    if (this.locked) throw new Error('BUSY')
+    const assetId = await this.media.uploadOne(kind, kind === 'image' ? checkImage : this.#checkAudio)
+    await this.select(await this.#asset(assetId), kind)
+  }
+
+  async clearImage() {
+    if (this.locked) return
+    this.image = undefined
+    this.imageUrl = ''
+    await this.prepareQuote()
+  }
+
+  async chooseMode(mode: AvatarStore['mode']) {
+    this.mode = mode
+    await this.prepareQuote()
+  }
+
+  async chooseRatio(ratio: string) {
+    if (this.locked) return
+    this.ratio = ratio
+    this.ratioChosen = true
+    await this.prepareQuote()
+  }
+
+  setPromptMode(mode: AvatarStore['promptMode']) {
+    if (this.video.pending) return
+    this.promptMode = mode
+    this.rememberPrompt()
+  }
+
+  setPrompt(text: string) {
+    if (this.video.pending) return
+    this.prompt = text.slice(0, this.maxPromptCharacters)
+    this.rememberPrompt()
+  }
+
+  rememberPrompt() {
+    const { owner } = this.session()
+    try {
+      if (owner) this.platform.storeDraft?.(owner, PROMPT_KEY, { prompt: this.prompt, mode: this.promptMode })
+    } catch {
+      // Without room on the phone the instruction lasts as long as the screen.
+    }
+  }
+
+  /** The temporary address of the speech that counts. */
+  async audioUrl() {
+    return this.effectiveAudio ? this.#addressOf(this.effectiveAudio) : ''
+  }
+
+  async prepareQuote() {
+    const turn = this.#latestQuote.begin()
+    const { input } = this
+    const inputText = JSON.stringify(input)
+    this.quote = undefined
+    this.error = ''
+    this.quoting = Boolean(this.config?.enabled && input.imageAssetId && input.audioAssetId)
+    if (!this.quoting) return
+    try {
+      const quote = await this.library.api<AvatarQuote>('/avatar/quote', 'POST', input)
+      if (!turn() || inputText !== JSON.stringify(this.input)) return
+      this.quote = quote
+      this.quotedInput = inputText
+    } catch (error) {
+      if (turn()) this.error = messageOf(error)
+    } finally {
+      if (turn()) this.quoting = false
+    }
+  }
+
+  async submitSpeech(input: SpeechInput, credits: number, fingerprint: string) {
+    this.speech.begin(input, credits, fingerprint)
+    await this.sendAudio()
+  }
+
+  /** Sends or finds the pending speech, and asks how far it is. */
+  async sendAudio() {
+    this.error = ''
+    await this.speech.send()
+    await this.refreshSpeech()
+  }
+
+  async refreshSpeech() {
+    if (await this.speech.follow()) await this.prepareQuote()
+  }
+
+  /** Pays for the video and gives the id of its task. */
+  async submit() {
+    if (!this.ready || !this.quote) throw new Error('QUOTE_CHANGED')
+    this.video.restore()
+    if (this.video.pending) {
+      await this.#showPendingVideo()
+      throw new Error('SUBMIT_UNKNOWN')
+    }
+    const prompt = this.promptMode === 'custom' ? this.prompt.trim() : ''
+    return this.#paid(this.video.submit(this.input, prompt, this.quote.credits))
+  }
+
+  async sendPending() {
+    return this.#paid(this.video.sendAgain())
+  }
+
+  /** Gives up a video that the service has refused twice. */
+  async giveUpVideo() {
+    if (!this.video.refused || this.video.busy) throw new Error('SUBMIT_UNKNOWN')
+    this.video.drop()
+    await this.prepareQuote()
+  }
+
+  /** Configuration, mode and ratio stay for whoever signs in next; so do the records on the device. */
+  clear() {
+    for (const latest of [this.#latest, this.#latestLoad, this.#latestQuote]) latest.drop()
+    for (const part of [this.media, this.speech, this.video]) part.clear()
+    this.promptMode = 'default'
+    this.prompt = ''
+    this.image = undefined
+    this.imageUrl = ''
+    this.audio = undefined
+    this.quote = undefined
+    this.loading = false
+    this.quoting = false
+    this.error = ''
+  }
+
+  async #paid(sending: Promise<number>) {
+    this.error = ''
+    const taskId = await sending
+    // The video exists and is paid, whether or not the new balance can be read.
+    await this.library.account().catch(() => undefined)
+    return taskId
+  }
+
+  async #showPendingVideo() {
+    const { pending } = this.video
+    if (!pending) return
+    this.prompt = pending.prompt ?? ''
+    this.promptMode = this.prompt ? 'custom' : 'default'
+    const [image, audio] = await Promise.all([
+      this.#asset(pending.imageAssetId),
+      this.#asset(pending.audioAssetId),
+    ])
+    const imageUrl = await this.#addressOf(image)
+    if (this.video.pending?.idempotencyKey !== pending.idempotencyKey) return
+    Object.assign(this, { image, imageUrl, audio, mode: 'audio', ratio: pending.aspectRatio })
+  }
+
+  #takeImage(image: AssetRecord, url: string) {
+    this.image = image
+    this.imageUrl = url
+    const shape = imageShape(image)
+    if (shape && !this.ratioChosen)
+      this.ratio = nearestRatio(this.config?.aspectRatios ?? [], shape) ?? this.ratio
+  }
+
+  readonly #checkAudio = ({ size }: { size: number }) => {
+    if (size > this.maxAudioSizeMB * MEGABYTE) throw new Error('INVALID_AUDIO')
+  }
+
+  #asset(id: number) {
+    return this.library.api<AssetRecord>(`/asset/${id}`)
+  }
+
+  async #addressOf({ originalFileS3Id }: AssetRecord) {
+    return (await this.library.mediaUrls([originalFileS3Id]))[originalFileS3Id] ?? ''
+  }
+}

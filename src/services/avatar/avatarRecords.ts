@@ -1,0 +1,63 @@
+import type { SpeechInput } from '@/session/pendingSpeech'
+
+export interface AvatarConfig {
+  enabled: boolean
+  minDurationSeconds?: number
+  maxDurationSeconds?: number
+  /** Each as "W:H", in the order in which they are offered. */
+  aspectRatios: string[]
+  maxAudioSizeMB?: number
+  maxTextCharacters?: number
+  maxPromptCharacters?: number
+  /** The instruction that applies when the user gives none, by locale. */
+  defaultPrompts?: Record<string, string>
+}
+
+/** What the price of a video depends on; an id is 0 while its asset is missing. */
+export interface AvatarInput {
+  imageAssetId: number
+  audioAssetId: number
+  aspectRatio: string
+}
+
+export interface AvatarQuote {
+  credits: number
+  /** The billed seconds. */
+  duration: number
+  resolution: string
+}
+
+/** A video that may have been paid for; kept on the device and sent as it is until the service accepts it. */
+export interface AvatarSubmission extends AvatarInput {
+  owner: number
+  /** Absent for the default instruction. */
+  prompt?: string
+  maxAuthorizedCredits: number
+  idempotencyKey: string
+}
+
+/** Speech that may have been paid for; kept on the device until its sound is an asset. */
+export interface AvatarSpeechSubmission {
+  owner: number
+  requestId: string
+  input: SpeechInput
+  /** The price that the user confirmed. */
+  credits: number
+  /** 0 until the service names the task. */
+  taskId: number
+  /** The speech draft's signature when it was submitted. */
+  fingerprint: string
+}
+
+export function isVideoSubmission(record: Partial<AvatarSubmission>): record is AvatarSubmission {
+  const { imageAssetId, audioAssetId, maxAuthorizedCredits, idempotencyKey } = record
+  return [imageAssetId, audioAssetId, maxAuthorizedCredits].every(Number.isInteger) && isKey(idempotencyKey)
+}
+
+export function isSpeechSubmission(
+  record: Partial<AvatarSpeechSubmission>,
+): record is AvatarSpeechSubmission {
+  return isKey(record.requestId) && Number.isInteger(record.credits) && typeof record.input?.text === 'string'
+}
+
+const isKey = (value: unknown) => typeof value === 'string' && value !== ''

@@ -1,0 +1,32 @@
+import { MEGABYTE } from '@/session/format'
+import type { AssetRecord } from '@/session/records'
+
+export const IMAGE_LIMIT = { formats: ['jpg', 'jpeg', 'png', 'webp'], megabytes: 10 }
+
+/** Raises when a picture can't be the character. */
+export function checkImage({ format, size }: { format: string; size: number }) {
+  const fits = IMAGE_LIMIT.formats.includes(format) && size <= IMAGE_LIMIT.megabytes * MEGABYTE
+  if (!fits) throw new Error('INVALID_IMAGE')
+}
+
+/** Width by height of a ratio "W:H". */
+export function aspectRatioValue(ratio: string) {
+  const [width, height] = ratio.split(':')
+  return Number(width) / Number(height)
+}
+
+/** Width by height of a picture; nothing when the service hasn't told its size. */
+export function imageShape(image: AssetRecord | undefined) {
+  try {
+    const { width, height } = JSON.parse(image?.mediaInnerParam || '{}')
+    return width > 0 && height > 0 ? width / height : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** The ratio that is nearest to a shape; of two equally near ones the earlier. */
+export function nearestRatio(ratios: string[], shape: number) {
+  const distance = (ratio: string) => Math.abs(aspectRatioValue(ratio) - shape)
+  return ratios.toSorted((a, b) => distance(a) - distance(b))[0]
+}

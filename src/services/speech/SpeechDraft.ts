@@ -1,0 +1,294 @@
+import type { SubmissionRecovery } from '@/platform/types'
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import { PAGE_SIZE, PagedList } from '@/session/PagedList'
+import { speechQuoteBody, type SpeechInput, type SpeechQuote } from '@/session/pendingSpeech'
+import type { VoiceRecord, WorkRecord } from '@/session/records'
+import { SPEECH_TASKS } from '@/session/taskTypes'
+import { presetContent } from './presetContent'
+import { normalizeToneMarkers, toneRunCount, type ToneEmotion, type ToneMarker } from './sentences'
+import {
+  contentOfJob,
+  copyContent,
+  exactContent,
+  LEVEL,
+  MAX_SCRIPT_LENGTH,
+  settingsText,
+  spokenSpans,
+  submissionInput,
+  type SpeechContent,
+} from './speechContent'
+import type { SpeechExample } from './speechPresets'
+import { SpeechTranslation } from './SpeechTranslation'
+import { markersAfterEdit, TONE_RUN_LIMIT } from './toneMarkers'
+import { VoicePages, type VoiceSource } from './VoicePages'
+
+/** Who submits a draft's job, so that neither a crash nor a lost reply charges it twice. */
+export interface SpeechFlow {
+  readonly owner: number
+  readonly busy: boolean
+  readonly recovery: SubmissionRecovery | undefined
+  submitSpeech(input: SpeechInput, credits: number): Promise<void>
+}
+
+/** What the detail of a speech task tells of its job. */
+interface SpeechTask {
+  taskType: number
+  timbre: string
+  /** The script. */
+  destRtasrInfo?: string | null
+  /** The source text. */
+  originalRtasrInfo?: string | null
+  originalLang?: string | null
+  destLang?: string | null
+  /** The settings as JSON text. */
+  compositeProgressInfo?: string | null
+}
+
+/** One text-to-speech job while it is written, with a quote that counts only for the job as it stands. */
+export class SpeechDraft extends Model implements SpeechContent {
+  mode: SpeechContent['mode'] = 'direct'
+  text = ''
+  language = 'zh'
+  originalText = ''
+  originalLanguage = 'zh'
+  voice: VoiceRecord | null = null
+  rate = LEVEL.normal
+  volume = LEVEL.normal
+  emotion: ToneEmotion = 'neutral'
+  markers: ToneMarker[] = []
+  textNormalization: SpeechContent['textNormalization'] = 'auto'
+  /** The content that a preset or a record of the history replaced. */
+  overwrite: SpeechContent | null = null
+  quote: SpeechQuote | null = null
+  /** The signature that the quote was asked for. */
+  quoteKey = ''
+  quoting = false
+  /** Why the last quote, translation or voice failed. */
+  error = ''
+  readonly history = new PagedList<WorkRecord>((page) =>
+    this.library.api(`/task/list?page=${page}&size=${PAGE_SIZE}&taskTypes=${SPEECH_TASKS.join()}`),
+  )
+  readonly translation: SpeechTranslation = new SpeechTranslation(this)
+  readonly voicePages: VoicePages
+  /** Every change of the job makes running quotes and voice choices late. */
+  readonly #latest = new Latest()
+  readonly #latestReuse = new Latest()
+
+  constructor(
+    readonly flow: SpeechFlow,
+    readonly library: AccountLibrary,
+  ) {
+    super()
+    this.voicePages = new VoicePages(library)
+  }
+
+  /** The job is being submitted, or has been. */
+  get locked() {
+    return this.flow.busy || Boolean(this.flow.recovery?.submitStarted)
+  }
+
+  get toneRuns() {
+    return toneRunCount(spokenSpans(this) ?? [])
+  }
+
+  get overToneLimit() {
+    return this.toneRuns > TONE_RUN_LIMIT
+  }
+
+  get canUndo() {
+    return this.overwrite !== null
+  }
+
+  get valid() {
+    const { text, voice, rate } = this
+    const scriptFits = text.trim() !== '' && text.length <= MAX_SCRIPT_LENGTH && !this.overToneLimit
+    const voiceFits = voice?.activationRequired !== true && this.languages().includes(this.language)
+    return scriptFits && voiceFits && rate >= LEVEL.min && rate <= LEVEL.max
+  }
+
+  get ready() {
+    const { quote } = this
+    if (!quote || !this.valid || this.locked || this.quoting) return false
+    return quote.canSubmit && quote.availableCredits >= quote.credits && this.signature() === this.quoteKey
+  }
+
+  payload() {
+    return speechQuoteBody(submissionInput(this))
+  }
+
+  settings() {
+    return settingsText(this)
+  }
+
+  signature() {
+    return JSON.stringify(this.payload())
+  }
+
+  /** The languages that the voice speaks. */
+  languages() {
+    const { supportedLanguages, lang } = this.voice ?? {}
+    if (supportedLanguages?.length) return supportedLanguages
+    return lang ? [lang] : []
+  }
+
+  /** Changes the job; its quote no longer counts. */
+  update(change: Partial<SpeechContent>) {
+    Object.assign(this, change)
+    this.invalidate()
+  }
+
+  updateText(text: string) {
+    this.update({ text, markers: markersAfterEdit(this.text, text, this.markers) })
+  }
+
+  updateMarkers(markers: ToneMarker[]) {
+    this.update({ markers: normalizeToneMarkers(this.text, markers) })
+  }
+
+  holdOverwrite() {
+    this.overwrite = copyContent(this)
+  }
+
+  applyPreset(example: SpeechExample, uiLocale = 'zh-CN') {
+    this.holdOverwrite()
+    this.#replace({ ...presetContent(example, uiLocale, this, this.languages()), markers: [] })
+  }
+
+  undoPreset() {
+    if (this.overwrite) this.#replace(this.overwrite)
+    this.overwrite = null
+  }
+
+  /** Translates the source into the script, unless that was done already; or the script back into the source. */
+  async translateSource(reverse = false, force = false) {
+    if (!this.flow.owner) throw new Error('LOGIN_REQUIRED')
+    if (reverse) await this.translation.intoSource()
+    else if (force || this.translation.outdated) await this.translation.intoScript()
+  }
+
+  async loadHistory(more = false) {
+    if (this.flow.owner) await (more ? this.history.more() : this.history.search())
+  }
+
+  /** Takes an earlier task into the draft: all of it, or only its voice, speed and volume. */
+  async useHistory(id: number, keepContent = false) {
+    const current = this.#latestReuse.begin()
+    const signature = this.signature()
+    const task = await this.library.api<SpeechTask>(`/task/${id}`)
+    const voice = await this.#voiceDetail(task.timbre)
+    if (!current() || signature !== this.signature()) return
+    const content = contentOfJob({
+      taskType: task.taskType,
+      text: task.destRtasrInfo ?? '',
+      language: task.destLang || this.language,
+      originText: task.originalRtasrInfo ?? '',
+      originLanguage: task.originalLang ?? '',
+      settings: task.compositeProgressInfo ?? '',
+    })
+    if (keepContent) {
+      this.update({ voice, rate: content.rate, volume: content.volume })
+    } else {
+      this.holdOverwrite()
+      this.#replace({ ...content, voice })
+    }
+    await this.estimate()
+  }
+
+  /** Makes an empty draft the job that was submitted before a restart. */
+  async refill(job: SpeechInput) {
+    if (this.text) return
+    this.#replace(exactContent(job))
+    await this.#withVoice(job.timbre, (voice) => this.update({ voice }))
+  }
+
+  async loadVoices(source: VoiceSource = this.voicePages.source, more = false) {
+    this.error = ''
+    await this.voicePages.load(source, more).catch((error: unknown) => (this.error = messageOf(error)))
+  }
+
+  async selectVoice({ id }: VoiceRecord) {
+    this.update({ voice: null })
+    await this.#withVoice(id, async (voice) => {
+      this.voice = voice
+      if (!this.languages().includes(this.language)) this.language = this.languages()[0] ?? ''
+      await this.estimate()
+    })
+  }
+
+  async estimate() {
+    this.invalidate()
+    if (!this.valid || !this.flow.owner) return
+    const current = this.#latest.follow()
+    const signature = this.signature()
+    this.quoting = true
+    try {
+      const quote = await this.library.api<SpeechQuote | null>(
+        '/task/text-dubbing/quote',
+        'POST',
+        this.payload(),
+      )
+      if (!current() || signature !== this.signature()) return
+      if (!isQuote(quote)) throw new Error('QUOTE_CHANGED')
+      this.quote = quote
+      this.quoteKey = signature
+    } catch (error) {
+      if (current()) this.error = messageOf(error)
+    } finally {
+      if (current()) this.quoting = false
+    }
+  }
+
+  async submit(credits: number) {
+    if (!this.ready || credits !== this.quote?.credits) throw new Error('QUOTE_CHANGED')
+    await this.flow.submitSpeech(submissionInput(this), credits)
+  }
+
+  invalidate() {
+    this.#latest.drop()
+    this.quote = null
+    this.quoteKey = ''
+    this.quoting = false
+    this.error = ''
+  }
+
+  /** Speed and language stay for whoever signs in next. */
+  clear() {
+    this.#latestReuse.drop()
+    this.history.clear()
+    this.translation.clear()
+    this.voicePages.clear()
+    this.overwrite = null
+    this.update({ ...contentOfJob({ text: '', language: this.language }), rate: this.rate, voice: null })
+  }
+
+  #replace(content: Partial<SpeechContent>) {
+    this.update(content)
+    if (this.mode === 'translate') this.translation.settle()
+  }
+
+  async #withVoice(id: string, take: (voice: VoiceRecord) => Promise<void> | void) {
+    const current = this.#latest.follow()
+    try {
+      const voice = await this.#voiceDetail(id)
+      if (current()) await take(voice)
+    } catch (error) {
+      if (current()) this.error = messageOf(error)
+    }
+  }
+
+  #voiceDetail(id: string) {
+    return this.library.api<VoiceRecord>(`/timbre/selection/detail?timbreId=${encodeURIComponent(id)}`)
+  }
+}
+
+function isQuote(quote: SpeechQuote | null): quote is SpeechQuote {
+  return (
+    !!quote &&
+    Number.isInteger(quote.credits) &&
+    quote.credits >= 0 &&
+    Number.isFinite(quote.availableCredits)
+  )
+}

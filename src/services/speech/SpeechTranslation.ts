@@ -1,0 +1,94 @@
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import type { SpeechDraft } from './SpeechDraft'
+
+/** Which field of the draft is translated into which. */
+const FORWARD = { source: 'originalText', from: 'originalLanguage', target: 'text', to: 'language' } as const
+const REVERSE = { source: 'text', from: 'language', target: 'originalText', to: 'originalLanguage' } as const
+type Direction = typeof FORWARD | typeof REVERSE
+
+/** Keeps a draft's script and its source text saying the same. An edit made meanwhile wins over a translation. */
+export class SpeechTranslation extends Model {
+  translating = false
+  /** The source and the two languages that the script belongs to. */
+  translatedFingerprint = ''
+  readonly #latest = new Latest()
+
+  constructor(private readonly draft: SpeechDraft) {
+    super()
+  }
+
+  /** The script is no translation of the source as it stands. */
+  get outdated() {
+    return this.#fingerprint() !== this.translatedFingerprint
+  }
+
+  intoScript() {
+    return this.#translate(FORWARD)
+  }
+
+  intoSource() {
+    return this.#translate(REVERSE)
+  }
+
+  /** Two filled texts belong together from here on: only a new source is translated again. */
+  settle() {
+    const { text, originalText } = this.draft
+    this.translatedFingerprint = text.trim() && originalText.trim() ? this.#fingerprint() : ''
+  }
+
+  clear() {
+    this.#latest.drop()
+    this.translating = false
+    this.translatedFingerprint = ''
+  }
+
+  async #translate({ source, from, target, to }: Direction) {
+    const { draft } = this
+    const current = this.#latest.begin()
+    const texts = () => JSON.stringify([draft[source], draft[from], draft[target], draft[to]])
+    const before = texts()
+    draft.error = ''
+    this.translating = Boolean(draft[source].trim())
+    if (!this.translating) return
+    try {
+      const translation = await this.#request(draft[source], draft[from], draft[to])
+      if (!current() || texts() !== before) return
+      if (!translation.trim()) throw new Error('TRANSLATION_EMPTY')
+      draft[target] = translation
+      draft.markers = []
+      this.settle()
+      await draft.estimate()
+    } catch (error) {
+      if (current()) draft.error = messageOf(error)
+    } finally {
+      if (current()) this.translating = false
+    }
+  }
+
+  async #request(originalNewText: string, originalLang: string, destLang: string) {
+    const body = {
+      originalNewText,
+      originalLang,
+      destText: '',
+      destLang,
+      type: 3,
+      keepFinalPunctuation: true,
+    }
+    const items = await this.draft.library.api<{ index: number; translatedText: string }[] | null>(
+      '/subtitle/translation4Vad',
+      'POST',
+      body,
+    )
+    return (items ?? [])
+      .toSorted((a, b) => a.index - b.index)
+      .map((item) => item.translatedText)
+      .join('')
+  }
+
+  #fingerprint() {
+    const { originalText, originalLanguage, language } = this.draft
+    return JSON.stringify({ source: originalText, language: originalLanguage, destination: language })
+  }
+}
