@@ -1,0 +1,51 @@
+/** The editor's fonts and the packages they come from. `han` names the Han characters that a large font keeps. */
+export const FAMILIES = [
+  { family: 'Noto Sans', weights: [400, 700], from: '@expo-google-fonts/noto-sans@0.4.2' },
+  { family: 'Noto Sans SC', weights: [400, 700], from: '@expo-google-fonts/noto-sans-sc@0.4.3', han: 'SC' },
+  { family: 'Noto Serif SC', weights: [400, 700], from: '@expo-google-fonts/noto-serif-sc@0.4.3', han: 'SC' },
+  { family: 'Noto Sans JP', weights: [400, 700], from: '@expo-google-fonts/noto-sans-jp@0.4.3', han: 'JP' },
+  { family: 'Noto Sans KR', weights: [400, 700], from: '@expo-google-fonts/noto-sans-kr@0.4.3', han: 'KR' },
+  { family: 'Noto Sans Arabic', weights: [400, 700], from: '@expo-google-fonts/noto-sans-arabic@0.4.3' },
+  { family: 'Noto Sans Thai', weights: [400, 700], from: '@expo-google-fonts/noto-sans-thai@0.4.2' },
+  {
+    family: 'Noto Sans Devanagari',
+    weights: [400, 700],
+    from: '@expo-google-fonts/noto-sans-devanagari@0.4.2',
+  },
+  { family: 'Noto Sans Bengali', weights: [400, 700], from: '@expo-google-fonts/noto-sans-bengali@0.4.4' },
+  { family: 'ZCOOL KuaiLe', weights: [400], from: '@expo-google-fonts/zcool-kuaile@0.4.2' },
+  { family: 'ZCOOL QingKe HuangYou', weights: [400], from: '@expo-google-fonts/zcool-qingke-huangyou@0.4.1' },
+  { family: 'Ma Shan Zheng', weights: [400], from: '@expo-google-fonts/ma-shan-zheng@0.4.3' },
+  { family: 'Bangers', weights: [400], from: '@expo-google-fonts/bangers@0.4.1' },
+  { family: 'Bebas Neue', weights: [400], from: '@expo-google-fonts/bebas-neue@0.4.1' },
+  { family: 'Lora', weights: [400, 700], from: '@expo-google-fonts/lora@0.4.2' },
+  { family: 'Baloo 2', weights: [400, 700], from: '@expo-google-fonts/baloo-2@0.4.2' },
+  { family: 'Patrick Hand', weights: [400], from: '@expo-google-fonts/patrick-hand@0.4.1' },
+  { family: 'Anton', weights: [400], from: '@expo-google-fonts/anton@0.4.2' },
+  { family: 'Noto Serif JP', weights: [400, 700], from: '@expo-google-fonts/noto-serif-jp@0.4.3', han: 'JP' },
+  { family: 'Noto Serif KR', weights: [400, 700], from: '@expo-google-fonts/noto-serif-kr@0.4.3', han: 'KR' },
+  { family: 'Noto Serif Thai', weights: [400, 700], from: '@fontsource/noto-serif-thai@5.3.0' },
+  { family: 'Noto Naskh Arabic', weights: [400, 700], from: '@expo-google-fonts/noto-naskh-arabic@0.4.5' },
+  { family: 'Zen Maru Gothic', weights: [400, 700], from: '@expo-google-fonts/zen-maru-gothic@0.4.1' },
+  { family: 'Jua', weights: [400], from: '@expo-google-fonts/jua@0.4.1' },
+  { family: 'Itim', weights: [400], from: '@expo-google-fonts/itim@0.4.1' },
+  { family: 'Yomogi', weights: [400], from: '@expo-google-fonts/yomogi@0.4.1' },
+  { family: 'Nanum Pen Script', weights: [400], from: '@expo-google-fonts/nanum-pen-script@0.4.0' },
+  { family: 'Charmonman', weights: [400], from: '@expo-google-fonts/charmonman@0.2.0' },
+  { family: 'Dela Gothic One', weights: [400], from: '@expo-google-fonts/dela-gothic-one@0.4.1' },
+  { family: 'Black Han Sans', weights: [400], from: '@expo-google-fonts/black-han-sans@0.4.1' },
+  { family: 'Chonburi', weights: [400], from: '@expo-google-fonts/chonburi@0.1.0' },
+  {
+    family: 'Lalezar',
+    weights: [400],
+    from: '@expo-google-fonts/lalezar@0.2.3',
+    licenceFrom: '@fontsource/lalezar@5.3.0',
+  },
+]
+
+/** Files that go by a fixed version tag; every other tag is made from the file's bytes. */
+export const FIXED_TAGS = {
+  'noto-sans-400': '211cff87d2d2',
+  'noto-sans-sc-700': 'e5e11ca2ba3e',
+  'lalezar-400': '3a0b53fb82ee',
+}
