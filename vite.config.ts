@@ -17,6 +17,9 @@ export default defineConfig(({ mode }) => ({
   server: { host: 'localhost', port: 5173 },
   preview: { host: 'localhost', port: 4173 },
   build: { target: 'es2022', chunkSizeWarningLimit: 700 },
+  worker: { format: 'es' },
+  // Only a worker imports these; found late, they would make the development server reload the page.
+  optimizeDeps: { include: ['mediabunny', '@mediabunny/aac-encoder'] },
   test: {
     include: ['{src,sandbox}/**/*.test.ts'],
     setupFiles: ['src/testing/testSetup.ts'],

@@ -2,6 +2,7 @@ import { createApp } from 'vue'
 import { paintPage, storedTheme } from '@/app/theme'
 import { appLocale, loadTexts, storedLocale } from '@/i18n/texts'
 import { replaceBlockedStorage } from '@/platform/blockedStorage'
+import { tidyMedia } from '@/platform/mediaFiles'
 import '@/style/index.css'
 
 replaceBlockedStorage()
@@ -14,3 +15,4 @@ const [{ default: index }] = await Promise.all([
   loadTexts(appLocale.value),
 ])
 createApp(index).mount('#app')
+tidyMedia()

@@ -1,6 +1,7 @@
 import { draftDatabase } from './draftDatabase'
 import { serviceStream } from './eventStream'
 import { largeDrafts } from './largeDrafts'
+import { nativeEditor } from './nativeEditor'
 import { chooseAlbum, chooseFiles, chooseImage, chooseVideo } from './pickers'
 import { recordAudio } from './recorder'
 import { inspectAudio } from './recordingGrade'
@@ -18,6 +19,7 @@ const storage = deviceStorage(localStorage, secureStore)
 export const devicePlatform: PlatformAdapter = {
   ...storage,
   ...largeDrafts(storage, draftDatabase),
+  editor: nativeEditor,
   supportImage: supportImageUpload(send),
   nativeOS: () => 'android',
   nativePaymentChannels: () => [],

@@ -29,10 +29,12 @@ export async function download(
 
 /** Fetches a video to watch; its file is gone once released. */
 export function downloadVideoPreview(address: string, onProgress?: Progress): TransferHandle<VideoPreview> {
-  return leasedDownload(address, onProgress, 'VIDEO_PREVIEW_UNAVAILABLE', 'mp4', async (file) => {
-    const facts = await inspectVideo(file)
-    return facts.width > 0 && facts.height > 0 ? facts : undefined
-  })
+  return leasedDownload(address, onProgress, 'VIDEO_PREVIEW_UNAVAILABLE', 'mp4', pictureFacts)
+}
+
+async function pictureFacts(file: Blob) {
+  const facts = await inspectVideo(file).catch(() => undefined)
+  return facts && facts.width > 0 && facts.height > 0 ? facts : undefined
 }
 
 /** Fetches a video or an audio file for the editor. */
@@ -41,7 +43,16 @@ export function downloadEditorMedia(
   isVideo: boolean,
   onProgress?: Progress,
 ): TransferHandle<VideoPreview | AudioLease> {
-  if (isVideo) return downloadVideoPreview(address, onProgress)
+  // A video that arrived and shows no picture is of a kind that the browser doesn't know: trying again won't help.
+  if (isVideo)
+    return leasedDownload(
+      address,
+      onProgress,
+      'VIDEO_PREVIEW_UNAVAILABLE',
+      'mp4',
+      pictureFacts,
+      'EDITOR_VIDEO_UNSUPPORTED',
+    )
   return leasedDownload(address, onProgress, 'EDITOR_MEDIA_NOT_READY', 'wav', async (file) => {
     const durationMs = Math.round((await audioDuration(file)) * 1000)
     return durationMs > 0 ? { durationMs } : undefined
@@ -54,18 +65,22 @@ function leasedDownload<Facts>(
   failure: string,
   format: string,
   inspect: (file: Blob) => Promise<Facts | undefined>,
+  unreadable = failure,
 ): TransferHandle<Facts & { path: string; release: () => void }> {
   const stopped = new AbortController()
   const { signal } = stopped
+  let arrived = false
   const load = async () => {
     const file = await download(address, signal, onProgress)
+    arrived = true
     const facts = await inspect(file)
     if (!facts || signal.aborted) throw new Error(failure)
     const path = holdMedia(file, format)
     return { ...facts, path, release: () => void releaseMedia(path) }
   }
   const done = load().catch(() => {
-    throw new Error(signal.aborted ? 'UPLOAD_CANCELLED' : failure)
+    if (signal.aborted) throw new Error('UPLOAD_CANCELLED')
+    throw new Error(arrived ? unreadable : failure)
   })
   return { done, cancel: () => stopped.abort() }
 }

@@ -10,6 +10,16 @@ const SCHEME = 'phone-file:'
 /** Long enough for nearly every file to be kept before the pick is answered, and no wait that a user notices. */
 const KEEP_WAIT_MS = 1000
 
+const FOLDER = 'media'
+/** A worker that was ended keeps its hold on a file for a moment. */
+const DISCARD = { tries: 50, pauseMs: 100 }
+
+/** Where a file lies in the device's private file system. */
+export interface MediaPlace {
+  folder: string
+  name: string
+}
+
 /** Files that only this run of the page holds. */
 const held = new Map<string, Blob>()
 /** The addresses under which files are shown, made on demand. */
@@ -24,9 +34,11 @@ export function fileName(path: string) {
   return path.slice(SCHEME.length)
 }
 
+const newPath = (format: string) => `${SCHEME}${uuid4()}.${format.replaceAll(/[^a-z\d]/g, '') || 'file'}`
+
 /** A path for a file that a reload may forget. */
 export function holdMedia(file: Blob, format: string) {
-  const path = `${SCHEME}${uuid4()}.${format.replaceAll(/[^a-z\d]/g, '') || 'file'}`
+  const path = newPath(format)
   held.set(path, file)
   return path
 }
@@ -38,6 +50,34 @@ export async function keepMedia(file: Blob, format: string) {
   const kept = copyToDevice(path, file).catch(() => {})
   await Promise.race([kept, new Promise((resolve) => setTimeout(resolve, KEEP_WAIT_MS))])
   return path
+}
+
+/** An empty file on the device for a worker to write; nothing where the page may keep no files. */
+export async function reserveMedia(format: string) {
+  const path = newPath(format)
+  const place: MediaPlace = { folder: FOLDER, name: fileName(path) }
+  try {
+    await (await mediaFolder()).getFileHandle(place.name, { create: true })
+    return { path, place }
+  } catch {
+    return undefined
+  }
+}
+
+/** Removes a reserved file whose worker was ended. */
+export async function discardMedia(path: string) {
+  for (let tries = 0; tries < DISCARD.tries; tries++) {
+    try {
+      return await (await mediaFolder()).removeEntry(fileName(path))
+    } catch {
+      await new Promise((resolve) => setTimeout(resolve, DISCARD.pauseMs))
+    }
+  }
+}
+
+/** Removes the files that an earlier run of the page left behind, such as half an export. */
+export function tidyMedia() {
+  if (hasPrivateFiles()) mediaFolder().catch(() => {})
 }
 
 export async function readMedia(path: string): Promise<Blob> {
@@ -112,7 +152,7 @@ function mediaFolder() {
 
 async function openFolder() {
   const root = await navigator.storage.getDirectory()
-  const opened = await root.getDirectoryHandle('media', { create: true })
+  const opened = await root.getDirectoryHandle(FOLDER, { create: true })
   await navigator.locks.request('wembix-media', { ifAvailable: true }, async (alone) => {
     if (alone) await dropForgottenFiles(opened)
   })

@@ -3,6 +3,7 @@ import { chooseAction, toast } from './dialogs'
 import { download } from './downloads'
 import { isLocalMedia, readMedia } from './mediaFiles'
 import { fileFormat, kindOfFormat } from './mediaFormats'
+import type { ExportDocument } from './types'
 
 const AUDIO_EXTENSION_PATTERN = /\.(mp3|wav|m4a|aac|flac|ogg|opus)$/i
 const NAME_LIMIT = 120
@@ -35,6 +36,23 @@ export async function exportAudio(address: string, name: string) {
   if (!extension) throw new Error('AUDIO_EXPORT_FORMAT_UNKNOWN')
   const file = await fileAt(address)
   return await saveFile(file, audioFileName(name, extension))
+}
+
+/** Saves what the editor made; false when the user backed out. The sheet brings the tap that a browser wants first. */
+export async function saveDocuments(documents: ExportDocument[]) {
+  const names = documents.map(({ name }) => name.replaceAll(UNSAFE_IN_NAMES, '_'))
+  const files = await Promise.all(
+    documents.map(async (document) =>
+      'path' in document
+        ? readMedia(document.path)
+        : new Blob([document.text], { type: 'application/x-subrip' }),
+    ),
+  )
+  const place = await chooseAction([lookupText('saveToFiles', storedLocale())], names.join(' · '))
+  if (place === undefined) return false
+  if (files.length === 1) return saveFile(files[0]!, names[0]!)
+  // A save dialog takes one file, and a tap opens only one dialog.
+  return files.every((file, index) => downloadFile(file, names[index]!))
 }
 
 function audioFileName(name: string, extension: string) {

@@ -1,0 +1,1 @@
+export function serveEnginePage(): Promise<{ address: string; close: () => Promise<void> }>
