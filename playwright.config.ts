@@ -3,6 +3,7 @@ import { findChromium } from './scripts/chromium.mjs'
 
 export default defineConfig({
   testDir: 'tests',
+  globalSetup: './tests/build.ts',
   outputDir: 'test-results',
   fullyParallel: true,
   timeout: 60_000,

@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { loadEnv } from 'vite'
 import { defineConfig } from 'vitest/config'
+import { standInSettings } from './sandbox/standInSettings.ts'
 import { sandbox } from './sandbox/vitePlugin.ts'
 import { contentPolicy } from './scripts/contentPolicy.ts'
 import { texts } from './scripts/textsPlugin.ts'
@@ -11,6 +12,7 @@ export default defineConfig(({ mode }) => ({
     vue(),
     texts(),
     sandbox(),
+    standInSettings(loadEnv(mode, import.meta.dirname).VITE_SERVICE_BASE_URL),
     contentPolicy(loadEnv(mode, import.meta.dirname).VITE_SERVICE_BASE_URL),
   ],
   resolve: { alias: { '@': fileURLToPath(new URL('src', import.meta.url)) } },

@@ -44,6 +44,10 @@ export class Accounts {
     return [...this.users.values()].find((user) => user.email === email)
   }
 
+  byWechat(wechatId: string) {
+    return [...this.users.values()].find((user) => user.wechatId === wechatId)
+  }
+
   byToken(token: string) {
     return this.users.get(this.#tokens.get(token) ?? 0)
   }
@@ -79,6 +83,17 @@ export class Accounts {
     for (const [token, id] of this.#tokens) if (id === user.id) this.#tokens.delete(token)
   }
 
+  /** Ends every session of the user, and begins a new one. */
+  renew(user: User) {
+    this.expire(user)
+    return this.signIn(user)
+  }
+
+  delete(user: User) {
+    this.expire(user)
+    this.users.delete(user.id)
+  }
+
   /** Sends six random digits; the same address waits a minute between two sends. */
   sendCode(to: string, type: string) {
     const key = `${type} ${to}`
@@ -110,9 +125,7 @@ export class Accounts {
     if (wrong && wrong.count >= MAX_TRIES && wrong.until > Date.now()) throw new Refusal('tooManyTries')
     const user = this.byPhone(phone)
     if (user && !user.password) throw new Refusal('noPassword')
-    const [salt = '', hash = ''] = user?.password.split(':') ?? []
-    const given = scryptSync(password, Buffer.from(salt, 'hex'), 32)
-    if (user && timingSafeEqual(given, Buffer.from(hash, 'hex'))) {
+    if (isPasswordOf(user, password) && user) {
       this.#wrongPasswords.delete(phone)
       return user
     }
@@ -120,4 +133,10 @@ export class Accounts {
     this.#wrongPasswords.set(phone, { count, until: Date.now() + TRIES_PAUSE })
     throw new Refusal('wrongPassword')
   }
+}
+
+export function isPasswordOf(user: User | undefined, password: string) {
+  const [salt = '', hash = ''] = user?.password.split(':') ?? []
+  const given = scryptSync(password, Buffer.from(salt, 'hex'), 32)
+  return hash !== '' && timingSafeEqual(given, Buffer.from(hash, 'hex'))
 }

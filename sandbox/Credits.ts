@@ -34,9 +34,14 @@ export class Credits {
     return this.of(user).some((entry) => entry.type === 'checkin' && entry.time.startsWith(today))
   }
 
-  checkIn(user: User) {
+  checkIn(user: User, time = Date.now()) {
     if (this.checkedIn(user)) throw new Refusal('checkedIn')
-    this.#add(user, { type: 'checkin', amount: DAILY_CREDITS, planAmount: 0, title: '每日签到' })
+    this.#add(user, { type: 'checkin', amount: DAILY_CREDITS, planAmount: 0, title: '每日签到', time })
+  }
+
+  /** Credits that were bought or given, into the plan's or the packs'. */
+  raise(user: User, type: 'purchase' | 'grant', amount: number, into: 'plan' | 'packs', title: string) {
+    this.#add(user, { type, amount, planAmount: into === 'plan' ? amount : 0, title })
   }
 
   /** The plan's credits go first. */

@@ -64,6 +64,12 @@ export class Input {
     return value.map((item) => new Input({ [name]: item }).id(name))
   }
 
+  texts(name: string, max = 1000) {
+    const value = this.fields[name]
+    if (!Array.isArray(value) || value.length > max) return this.refuse(name)
+    return value.map((item) => new Input({ [name]: item }).text(name))
+  }
+
   record(name: string) {
     const value = this.fields[name]
     return value && typeof value === 'object' && !Array.isArray(value) ? new Input(value) : this.refuse(name)

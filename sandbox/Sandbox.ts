@@ -77,7 +77,7 @@ export class Sandbox {
 
   /** Gives a new account a past, and an address to reset its password by. */
   seed(user: User, language: ServiceLanguage) {
-    user.email = `${user.phone.replace('+', '')}@example.com`
+    if (user.phone) user.email = `${user.phone.replace('+', '')}@example.com`
     const seed = new Seed(this, user, language)
     for (const feature of this.features) feature.seed?.(seed)
   }

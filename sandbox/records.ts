@@ -3,9 +3,13 @@ import type { AssetKind, FailureInfo } from '../src/session/records.ts'
 export interface User {
   id: number
   name: string
-  /** Mainland numbers as eleven digits, others with "+". */
+  /** Mainland numbers as eleven digits, others with "+"; empty for an account made through WeChat. */
   phone: string
   email: string
+  /** The linked WeChat account. */
+  wechatId?: string
+  /** When WeChat last confirmed who the user is. */
+  reauthTime?: number
   /** Salted hash; empty while the account has no password. */
   password: string
   createTime: number
@@ -69,7 +73,7 @@ export interface LedgerEntry {
   id: number
   owner: number
   time: string
-  type: 'grant' | 'checkin' | 'charge' | 'refund'
+  type: 'grant' | 'purchase' | 'checkin' | 'charge' | 'refund'
   /** Credits added, or taken when negative. */
   amount: number
   /** How much of the amount moved in the plan's credits; the rest moved in the packs'. */

@@ -14,7 +14,7 @@ export async function libraryAccount(context, address) {
   const [{ code }] = await (await context.request.get(`${address}/sandbox/inbox?to=${PHONE}`)).json()
   await page.locator('input[autocomplete=one-time-code]').fill(code)
   await page.locator('.auth-submit').click()
-  await page.locator('.account-strip').waitFor()
+  await page.locator('.portrait-next').waitFor()
   await control('fill', { phone: PHONE, works: 200, assets: 500 })
   await page.close()
 }

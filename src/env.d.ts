@@ -12,4 +12,12 @@ interface ImportMetaEnv {
   readonly VITE_WEBSITE_URL?: string
   /** The host of the service's static pictures. */
   readonly VITE_STATIC_URL?: string
+  /** "wx" and 16 lower-case hexadecimal digits. */
+  readonly VITE_WECHAT_APP_ID?: string
+  /** The platforms that offer each channel, in lower case and with commas between them. */
+  readonly VITE_WECHAT_LOGIN_PLATFORMS?: string
+  readonly VITE_WECHAT_PAY_PLATFORMS?: string
+  readonly VITE_ALIPAY_PLATFORMS?: string
+  /** Set where the app runs with the local service, whose sheets stand in for the payment apps and WeChat. */
+  readonly VITE_STAND_IN_APPS?: string
 }

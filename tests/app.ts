@@ -96,7 +96,18 @@ export class App {
     await sent
     const [message] = await this.service.control<{ code: string }[]>(`inbox?to=${phone}`)
     await page.locator('input[autocomplete=one-time-code]').fill(message!.code)
+    const signedIn = page.waitForResponse('**/login/loginByPhoneAndMsg')
     await page.locator('.auth-submit').click()
+    const { result } = await (await signedIn).json()
+    if (result.firstLogin === 0) await this.skipQuestionnaire()
+  }
+
+  /** A new account is asked two questions, and need not answer them. */
+  async skipQuestionnaire() {
+    const next = this.page.locator('.portrait-next')
+    await next.click()
+    await next.click()
+    await next.waitFor({ state: 'detached' })
   }
 
   /** Opens a tool from the sheet of all tools. */
@@ -149,6 +160,7 @@ export const test = base.extend<{ app: App }, { server: string }>({
     // oxlint-disable-next-line no-empty-pattern -- the runner reads what a fixture needs from this pattern
     async ({}, use, { workerIndex }) => {
       const server = await preview({
+        mode: 'sandbox',
         logLevel: 'error',
         preview: { host: 'localhost', port: 4200 + workerIndex },
       })

@@ -1,16 +1,10 @@
 import { Hono } from 'hono'
-import type { Input } from '../Input.ts'
 import type { User } from '../records.ts'
 import { Refusal } from '../refusals.ts'
 import { bodyOf, languageOf, ok, type ServiceEnv } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
 import { SEED_AGE } from '../Seed.ts'
-
-const MAINLAND_PHONE = /^1(3\d|4[01]|4[4-9]|5[0-35-9]|6[2567]|7[0-8]|8\d|9[0-35-9])\d{8}$/
-const INTERNATIONAL_PHONE = /^\+(?!86)[1-9]\d{6,14}$/
-const PHONE = new RegExp(`${MAINLAND_PHONE.source}|${INTERNATIONAL_PHONE.source}`)
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
-const CODE = /^\d{6}$/
+import { codeOf, emailOf, newPasswordOf, phoneOf } from './entries.ts'
 
 /** Calling codes that codes are sent to, besides the mainland's. */
 const OPEN_CALLING_CODES = [
@@ -28,22 +22,6 @@ const OPEN_CALLING_CODES = [
   '+33',
 ]
 
-const phoneOf = (body: Input) => body.text('phone', { pattern: PHONE })
-const emailOf = (body: Input) => body.text('email', { pattern: EMAIL }).trim().toLowerCase()
-const codeOf = (body: Input) => body.text('code', { pattern: CODE })
-
-function isStrongPassword(text: string) {
-  if (text.includes('_') || text.length < 8) return false
-  const mixed = [/[a-z]/, /[A-Z]/, /\d/].filter((kind) => kind.test(text)).length
-  return (text.length <= 16 && mixed >= 2 && /[^a-zA-Z0-9]/.test(text)) || (text.length <= 20 && mixed === 3)
-}
-
-function newPasswordOf(body: Input) {
-  const password = body.text('password', { max: 100 })
-  if (!isStrongPassword(password)) throw new Refusal('weakPassword')
-  return password
-}
-
 export function loginRoutes(sandbox: Sandbox) {
   const { options } = sandbox
   const routes = new Hono<ServiceEnv>()
@@ -57,7 +35,6 @@ export function loginRoutes(sandbox: Sandbox) {
   routes.get('/login/capabilities', (context) =>
     ok(context, { emailVerification: true, internationalSmsCallingCodes: OPEN_CALLING_CODES }),
   )
-  routes.get('/wechat/app/capabilities', (context) => ok(context, false))
 
   routes.post('/user/sendCode', async (context) => {
     const body = await bodyOf(context)

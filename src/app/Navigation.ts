@@ -83,6 +83,7 @@ export class Navigation {
     try {
       if (await models.flow.restore()) await this.login()
       await models.guard.validate()
+      await models.purchase.refresh()
     } catch (error) {
       // An expired session has already said so and opened sign-in.
       const expired = error instanceof ServiceError && error.code === 201
@@ -108,6 +109,7 @@ export class Navigation {
   /** What follows a sign-in or a restored session. */
   login = async () => {
     const { models, resume, runner, state, t, works } = this.app
+    this.app.account.signedIn()
     models.mediaImport.restore()
     state.notice = ''
     if (models.flow.storageError) state.notice = t('securePersistenceFailed')

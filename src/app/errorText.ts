@@ -2,6 +2,7 @@ import { localizedMessage, lookupText } from '@/i18n/texts'
 import { requestErrorText } from '@/platform/request'
 import { ServiceError } from '@/platform/ServiceError'
 import { messageOf } from '@/session/messageOf'
+import { ACCOUNT_ERROR_TEXT_KEYS } from './account/accountErrors'
 
 /** The app's own failure codes and the flat texts that explain them. */
 export const ERROR_TEXT_KEYS: Record<string, string> = {
@@ -49,6 +50,8 @@ export function errorText(error: unknown, locale: string) {
   if (error instanceof ServiceError && error.code === 201) return lookupText('sessionExpired', locale)
   if (message.startsWith('modal.')) return localizedMessage(message, locale)
   if (message.startsWith('UPLOAD_HTTP_')) return lookupText('uploadFailedRetry', locale)
-  const keys = { ...ERROR_TEXT_KEYS, ...MEDIA_TEXT_KEYS }
-  return Object.hasOwn(keys, message) ? lookupText(keys[message]!, locale) : requestErrorText(message, locale)
+  const keys = { ...ERROR_TEXT_KEYS, ...MEDIA_TEXT_KEYS, ...ACCOUNT_ERROR_TEXT_KEYS }
+  if (!Object.hasOwn(keys, message)) return requestErrorText(message, locale)
+  const key = keys[message]!
+  return key.includes('.') ? localizedMessage(key, locale) : lookupText(key, locale)
 }

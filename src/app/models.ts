@@ -1,4 +1,8 @@
 import type { PlatformAdapter } from '@/platform/types'
+import { AccountExtras } from '@/services/account/AccountExtras'
+import { AccountSecurity } from '@/services/account/AccountSecurity'
+import { DeveloperStore } from '@/services/account/DeveloperStore'
+import { PurchaseStore } from '@/services/account/PurchaseStore'
 import { avatarFlow } from '@/services/avatar/avatarFlow'
 import { AvatarStore } from '@/services/avatar/AvatarStore'
 import { GenerationStore } from '@/services/generation/GenerationStore'
@@ -30,6 +34,10 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
   const features = {
     library,
     auth: new AuthForm(flow),
+    account: new AccountSecurity(platform, session, (token) => flow.rotateToken(token), library),
+    accountExtras: new AccountExtras(library),
+    developer: new DeveloperStore(library),
+    purchase: new PurchaseStore(platform, library, owner),
     collections: new CollectionsStore(library),
     mediaImport: new MediaImport(platform, library, owner),
     voices: new VoiceStore(library),

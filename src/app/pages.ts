@@ -14,5 +14,8 @@ export function pageRules(app: AppController): Partial<Record<PageName, PageRule
     speech: app.speechTool.page,
     avatar: app.avatarTool.page,
     account: app.account.page,
+    'account-extras': app.account.extrasPage,
+    pricing: app.account.pricingPage,
+    developer: app.account.developerPage,
   }
 }

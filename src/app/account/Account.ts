@@ -1,10 +1,55 @@
+import type { ExtrasKind } from '@/services/account/AccountExtras'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
 
+/** The account and the pages behind it: ledger, plans, coupons, invitation, invoices and the developer console. */
 export class Account extends Feature {
+  readonly state = this.sessionState(() => ({
+    extrasKind: 'coupons' as ExtrasKind,
+    /** The coupon that the plans are offered with; 0 for none. */
+    selectedCouponId: 0,
+    /** The questionnaire of the first sign-in is open. */
+    showPortrait: false,
+  }))
+
   readonly page: PageRules = {
     enter: (way) => {
       if (way === 'go' && this.app.models.flow.owner) void this.app.works.loadAccount()
     },
   }
+  readonly extrasPage: PageRules = { title: () => this.app.t(this.state.extrasKind) }
+  readonly pricingPage: PageRules = { title: () => this.app.t('viewPlans') }
+  readonly developerPage: PageRules = { title: () => this.app.t('developerConsole') }
+
+  signedIn() {
+    const { flow, purchase } = this.app.models
+    purchase.restore()
+    this.state.showPortrait = flow.firstLogin
+  }
+
+  openExtras = (kind: ExtrasKind) => {
+    this.state.extrasKind = kind
+    this.app.navigation.go('account-extras')
+  }
+
+  /** The plans are a user's own, so a guest is offered sign-in. */
+  openPricing = (couponId = 0) => {
+    if (!this.app.requireSignIn()) return
+    this.state.selectedCouponId = couponId
+    this.app.navigation.go('pricing')
+  }
+
+  saveInvitePoster = (elementId: string) =>
+    this.app.runner.runAction(async () => {
+      const { saveView } = this.app.platform
+      if (!saveView) throw new Error('SNAPSHOT_UNAVAILABLE')
+      await saveView(elementId)
+    }, 'saved')
+
+  openInvoiceDocument = (address: string) =>
+    this.app.runner.runAction(async () => {
+      const { openDocument } = this.app.platform
+      if (!openDocument) throw new Error('DOCUMENT_UNAVAILABLE')
+      await openDocument(address)
+    })
 }

@@ -47,7 +47,7 @@ export class VoiceLibrary extends Feature {
     }
   }
 
-  openPricing = () => this.app.navigation.go('pricing')
+  openPricing = () => this.app.account.openPricing()
 
   create = (mode: 'clone' | 'design') => {
     const key = mode === 'design' ? 'voice' : 'clone'

@@ -26,4 +26,8 @@ export const SCREENS: Partial<Record<PageName, Screen>> = {
   speech: { screen: lazyScreen(() => import('./hosts/SpeechHost.vue')), dock: SubmitDock },
   avatar: { screen: lazyScreen(() => import('./hosts/AvatarHost.vue')) },
   account: { screen: lazyScreen(() => import('./hosts/AccountHost.vue')) },
+  'account-extras': { screen: lazyScreen(() => import('./hosts/AccountExtrasHost.vue')) },
+  rights: { screen: lazyScreen(() => import('./hosts/RightsHost.vue')) },
+  pricing: { screen: lazyScreen(() => import('./hosts/PricingHost.vue')) },
+  developer: { screen: lazyScreen(() => import('./hosts/DeveloperHost.vue')) },
 }

@@ -1,30 +1,33 @@
 import { Hono } from 'hono'
 import { DAILY_CREDITS } from '../Credits.ts'
 import { STORAGE_BYTES } from '../Files.ts'
-import { ok, type ServiceEnv, userOf } from '../replies.ts'
+import { languageOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
 import { Voices } from '../voices/Voices.ts'
-
-const TRIAL = 0
+import { Subscriptions } from './Subscriptions.ts'
 
 export function userRoutes(sandbox: Sandbox) {
   const routes = new Hono<ServiceEnv>()
 
   routes.get('/user/getUserInfo', (context) => {
-    const { id, name, phone, email, password } = userOf(context)
-    return ok(context, { id, name, phone, email, wechatBound: false, hasPassword: password !== '' })
+    const { id, name, phone, email, password, wechatId } = userOf(context)
+    return ok(context, {
+      id,
+      name,
+      phone,
+      email,
+      wechatBound: Boolean(wechatId),
+      hasPassword: password !== '',
+    })
   })
 
   routes.get('/user/right/current/right', (context) => {
     const { plan, packs } = sandbox.credits.balance(userOf(context))
     const slots = sandbox.part(Voices).slots(userOf(context))
     return ok(context, {
-      hasActiveSubscription: false,
+      ...sandbox.part(Subscriptions).describe(userOf(context), languageOf(context)),
       remainingQuota: plan,
       packageRemainingQuota: packs,
-      expireTime: null,
-      specType: TRIAL,
-      specInfo: null,
       maxTimbreCloneQuota: slots.plan,
       packageTimbreCloneQuota: slots.packs,
       timbreCloneUsed: slots.used,

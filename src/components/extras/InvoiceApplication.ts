@@ -1,0 +1,56 @@
+import type { AccountExtras } from '@/services/account/AccountExtras'
+import { isCompleteApplication, type NewTitle } from '@/services/account/invoices'
+import { Model } from '@/session/Model'
+
+/** An application for an invoice while it is filled in, in three steps. */
+export class InvoiceApplication extends Model {
+  /** 0 the orders, 1 the title and address, 2 the last look. */
+  step = 0
+  selectedOrders: string[] = []
+  /** 0 for a new title. */
+  selectedTitleId: number
+  receiverEmail = ''
+  newTitle: NewTitle = { companyName: '', taxNumber: '', saveTitle: false }
+  /** The number of the application just made. */
+  requestNo = ''
+
+  constructor(readonly extras: AccountExtras) {
+    super()
+    this.selectedTitleId = extras.titles.find((title) => title.isDefault)?.id ?? 0
+  }
+
+  /** A title that was deleted meanwhile is none. */
+  get selectedTitle() {
+    return this.extras.titles.find(({ id }) => id === this.selectedTitleId)
+  }
+
+  /** Whom the invoice goes to: the saved title or the typed one, never a mix of both. */
+  get company() {
+    return this.selectedTitle ?? this.newTitle
+  }
+
+  /** Fen. */
+  get selectedAmount() {
+    const chosen = this.extras.orders.filter(({ orderNo }) => this.selectedOrders.includes(orderNo))
+    return chosen.reduce((sum, order) => sum + order.invoicableAmount, 0)
+  }
+
+  get canConfirm() {
+    return isCompleteApplication(...this.#application)
+  }
+
+  toggleOrder(orderNo: string) {
+    const others = this.selectedOrders.filter((chosen) => chosen !== orderNo)
+    this.selectedOrders = others.length < this.selectedOrders.length ? others : [...others, orderNo]
+  }
+
+  async submit() {
+    this.requestNo = await this.extras.applyInvoice(...this.#application)
+    this.selectedOrders = []
+    this.step = 0
+  }
+
+  get #application() {
+    return [this.selectedOrders, this.selectedTitle?.id ?? 0, this.receiverEmail, this.newTitle] as const
+  }
+}

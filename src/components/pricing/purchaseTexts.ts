@@ -1,0 +1,20 @@
+const PURCHASE_ACTION_TEXT_KEYS: Record<string, string> = {
+  ACTIVATE_NOW: 'purchaseNew',
+  SUBSCRIBE_NOW: 'purchaseNew',
+  UPGRADE_NOW: 'purchaseUpgrade',
+  RENEW_AT_EXPIRY: 'purchaseRenew',
+  ADD_ON: 'purchaseSupplement',
+}
+
+const PURCHASE_STATUS_TEXT_KEYS: Record<string, string> = {
+  PAY_SUCCESS: 'purchasePaid',
+  WAITING_PAY: 'purchaseWaiting',
+  CLOSED: 'purchaseClosed',
+  CLEAN: 'purchaseClosed',
+  REFUNDED: 'purchaseRefunded',
+  REFUNDING: 'purchaseRefunding',
+}
+
+export const actionTextKey = (action: string) => PURCHASE_ACTION_TEXT_KEYS[action] ?? 'purchaseConfirm'
+export const statusTextKey = (status: string) => PURCHASE_STATUS_TEXT_KEYS[status] ?? 'purchaseUnknown'
+export const channelTextKey = (channel: string) => (channel === 'alipay' ? 'alipayPay' : 'wechatPay')

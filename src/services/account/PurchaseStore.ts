@@ -1,0 +1,313 @@
+import { ServiceError } from '@/platform/ServiceError'
+import type { PlatformAdapter } from '@/platform/types'
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import { workKey } from '@/session/PaidWorks'
+import { assertPaymentPayload } from './assertPaymentPayload'
+import {
+  isSettled,
+  isUnclaimed,
+  loadPurchase,
+  removePurchase,
+  storePurchase,
+  type PendingPurchase,
+} from './pendingPurchase'
+
+export interface OrderQuote {
+  payAmountFen: number
+  /** What buying does; "UNAVAILABLE" when the item can't be bought. */
+  purchaseAction: string
+  /** Amounts as the service writes them. */
+  couponDeduction?: string | null
+  totalDiscounts?: string | null
+  /** When the bought plan will end. */
+  specExpireAt?: string | null
+}
+
+interface CreatedOrder extends Pick<OrderQuote, 'payAmountFen' | 'purchaseAction'> {
+  orderNo?: string
+  /** The parameters for the payment app. */
+  payQRCodeInfo?: unknown
+}
+
+/** The service refused before it made an order. */
+const NO_ORDER_CODES = [1311, 1312]
+/** Stands where other paid work notes its task. */
+const ANSWERED = 1
+
+/**
+ * Buys one plan or pack. The order in progress stands on the device before it is asked for, and blocks every other
+ * purchase until the service has settled it. Only the service's status says whether it was paid.
+ */
+export class PurchaseStore extends Model {
+  quote: OrderQuote | undefined = undefined
+  specCode = ''
+  /** 0 for none. */
+  couponId = 0
+  /** The quoted item can be paid here. */
+  available = false
+  busy = false
+  pending: PendingPurchase | undefined = undefined
+  /** Why the last payment did not go through. */
+  error = ''
+  channels: string[] = []
+  channel = ''
+  readonly #latest = new Latest()
+  /** The end of the line in which the reads and closings of the pending order wait for each other. */
+  #queue: Promise<unknown> = Promise.resolve()
+  #reading: Promise<void> | undefined
+
+  constructor(
+    private readonly platform: PlatformAdapter,
+    private readonly library: AccountLibrary,
+    private readonly owner: () => number,
+  ) {
+    super()
+  }
+
+  /** The record stays on the device, for the same user's next sign-in. */
+  clear() {
+    this.#latest.drop()
+    this.#forgetQuote()
+    this.#follow(undefined)
+    this.busy = false
+  }
+
+  /** Takes up the order that an earlier run or another tab has left on the device. */
+  restore() {
+    if (!this.pending) this.#follow(loadPurchase(this.platform, this.owner()))
+  }
+
+  async prepare(specCode: string, couponId: number) {
+    this.restore()
+    if (this.busy || this.pending) throw new Error('PURCHASE_PENDING')
+    const { library, platform } = this
+    const current = this.#latest.begin()
+    this.#forgetQuote()
+    await this.#exclusively(async () => {
+      const os = encodeURIComponent(platform.nativeOS?.() ?? 'unknown')
+      const offer = await library.api<{ channels?: unknown } | null>(`/order/app/capabilities?os=${os}`)
+      const item = { specCode, couponId: couponId || undefined }
+      const quote = await library.api<OrderQuote | null>('/order/quote', 'POST', item)
+      if (!current()) throw new Error('SESSION_CHANGED')
+      if (!quote?.purchaseAction || !Number.isSafeInteger(quote.payAmountFen) || quote.payAmountFen < 0) {
+        throw new Error('INVALID_QUOTE')
+      }
+      this.specCode = specCode
+      this.couponId = couponId
+      this.quote = quote
+      this.channels =
+        platform.nativePaymentChannels?.(Array.isArray(offer?.channels) ? offer.channels : []) ?? []
+      this.channel = this.channels[0] ?? ''
+      this.available = Boolean(this.channel && platform.payNative) && quote.purchaseAction !== 'UNAVAILABLE'
+    })
+  }
+
+  selectChannel(channel: string) {
+    if (this.channels.includes(channel)) this.channel = channel
+  }
+
+  async pay() {
+    const { quote, channel } = this
+    const owner = this.owner()
+    if (this.busy || this.pending || !quote || !this.available || owner <= 0) {
+      throw new Error('PURCHASE_UNAVAILABLE')
+    }
+    this.restore()
+    if (this.pending) throw new Error('PURCHASE_PENDING')
+    // An abandoned request for the same thing lends its id: should it still arrive, the two are one order.
+    const work = workKey(
+      'purchase',
+      this.specCode,
+      this.couponId,
+      channel,
+      quote.purchaseAction,
+      quote.payAmountFen,
+    )
+    const started = { owner, requestId: this.library.paid.requestId(work), orderNo: '', status: 'CREATING' }
+    this.library.paid.sending(work, started.requestId)
+    storePurchase(this.platform, started)
+    this.#follow(started)
+    const record = this.pending!
+    const current = this.#whilePending()
+    this.error = ''
+    await this.#exclusively(async () => {
+      try {
+        const payload = await this.#createOrder(record, quote, channel, current)
+        const failure = await this.#payInApp(channel, payload)
+        if (!current()) throw new Error('SESSION_CHANGED')
+        this.error = failure
+        await this.refresh()
+      } catch (error) {
+        if (current()) await this.#recover(error, current)
+        throw error
+      }
+    })
+  }
+
+  /** Reads the status of the pending order; callers at the same time share one read. */
+  async refresh() {
+    if (this.#reading) return await this.#reading
+    const reading = this.#inTurn((record, current) => this.#readPending(record, current))
+    this.#reading = reading
+    try {
+      await reading
+    } finally {
+      if (this.#reading === reading) this.#reading = undefined
+    }
+  }
+
+  /** Closes the payment attempt. An order that turns out to be paid stays, for the user to see. */
+  async cancel() {
+    if (this.busy || !this.pending?.orderNo) throw new Error('PURCHASE_PENDING')
+    await this.#exclusively(() =>
+      this.#inTurn(async (record, current) => {
+        const body = { orderNo: record.orderNo }
+        const status = await this.library.api<string>('/order/retire-payment-attempt', 'POST', body)
+        if (!current()) return
+        await this.#takeStatus(record, status)
+        if (status !== 'PAY_SUCCESS') this.dismiss()
+      }),
+    )
+  }
+
+  /** Drops a request that made no order. It may have arrived late, so the service is asked once more. */
+  async abandon() {
+    if (this.busy || !this.pending || !isUnclaimed(this.pending)) throw new Error('PURCHASE_PENDING')
+    await this.#exclusively(() =>
+      this.#inTurn(async (record, current) => {
+        await this.#readPending(record, current)
+        if (current() && isUnclaimed(record)) this.#drop(record)
+      }),
+    )
+  }
+
+  dismiss() {
+    if (!this.pending || !isSettled(this.pending)) throw new Error('PURCHASE_PENDING')
+    this.#finish(this.pending)
+  }
+
+  /** Has the order made and gives the parameters to pay it with. */
+  async #createOrder(record: PendingPurchase, quote: OrderQuote, channel: string, current: () => boolean) {
+    const order = await this.library.api<CreatedOrder | null>('/order/app/create', 'POST', {
+      os: this.platform.nativeOS?.() ?? null,
+      payChannel: channel,
+      requestId: record.requestId,
+      specCode: this.specCode,
+      couponId: this.couponId || undefined,
+      expectedPurchaseAction: quote.purchaseAction,
+      expectedPayAmountFen: quote.payAmountFen,
+    })
+    if (!current()) throw new Error('SESSION_CHANGED')
+    if (!order?.orderNo) throw new Error('INVALID_ORDER')
+    // The number is kept before anything can fail, so that the order can be closed.
+    record.orderNo = order.orderNo
+    record.status = 'WAITING_PAY'
+    storePurchase(this.platform, record)
+    if (order.payAmountFen !== quote.payAmountFen || order.purchaseAction !== quote.purchaseAction) {
+      throw new Error('QUOTE_CHANGED')
+    }
+    assertPaymentPayload(channel, order.payQRCodeInfo)
+    await this.library.api('/order/pay-initiated', 'POST', { orderNo: order.orderNo }).catch(() => undefined)
+    if (!current()) throw new Error('SESSION_CHANGED')
+    return order.payQRCodeInfo
+  }
+
+  /** What went wrong by the word of the payment app; empty when it says that all went well. */
+  async #payInApp(channel: string, payload: string) {
+    try {
+      const answer = await this.platform.payNative?.(channel, payload)
+      if (answer === 'success') return ''
+      return answer === 'cancel' ? 'PAYMENT_CANCELLED' : 'PAYMENT_UNKNOWN'
+    } catch (error) {
+      return messageOf(error)
+    }
+  }
+
+  /** An order may exist despite the failure; it is found by its request id. */
+  async #recover(failure: unknown, current: () => boolean) {
+    this.error = messageOf(failure)
+    await this.refresh().catch(() => undefined)
+    const refused = failure instanceof ServiceError && NO_ORDER_CODES.includes(failure.code)
+    if (refused && current() && this.pending && !this.pending.orderNo) this.#finish(this.pending)
+  }
+
+  async #readPending(record: PendingPurchase, current: () => boolean) {
+    const { library } = this
+    const found =
+      record.orderNo || (await library.api<string | null>(`/order/app/submissions/${record.requestId}`))
+    if (!current()) return
+    // The reply to the order itself may have brought the number meanwhile.
+    const orderNo = found || record.orderNo
+    if (!orderNo) return await this.#takeStatus(record, 'UNKNOWN')
+    record.orderNo = orderNo
+    const body = { orderNos: [orderNo] }
+    const states = await library.api<Record<string, string> | null>('/order/query/status', 'POST', body)
+    if (current()) await this.#takeStatus(record, states?.[orderNo] ?? 'UNKNOWN')
+  }
+
+  async #takeStatus(record: PendingPurchase, status: string) {
+    record.status = status
+    try {
+      storePurchase(this.platform, record)
+    } catch {
+      // A status can always be read again.
+    }
+    if (status === 'PAY_SUCCESS') await this.library.account()
+  }
+
+  /** Runs after what is already in line, unless the order is gone by then. */
+  #inTurn(operation: (record: PendingPurchase, current: () => boolean) => Promise<void>) {
+    const { pending } = this
+    const current = this.#whilePending()
+    const turn = this.#queue.then(() => (pending && current() ? operation(pending, current) : undefined))
+    this.#queue = turn.catch(() => undefined)
+    return turn
+  }
+
+  /** A test that is true while the pending order of now still is, and its owner is signed in. */
+  #whilePending() {
+    const { requestId, owner } = this.pending ?? {}
+    const sameRun = this.#latest.follow()
+    return () => sameRun() && this.pending?.requestId === requestId && this.owner() === owner
+  }
+
+  async #exclusively(work: () => Promise<void>) {
+    const current = this.#latest.follow()
+    this.busy = true
+    try {
+      await work()
+    } finally {
+      if (current()) this.busy = false
+    }
+  }
+
+  #follow(record: PendingPurchase | undefined) {
+    this.pending = record
+    this.#queue = Promise.resolve()
+    this.#reading = undefined
+  }
+
+  /** The service has had its last word on the request, so the same purchase again is a new one. */
+  #finish(record: PendingPurchase) {
+    this.library.paid.accepted(record.requestId, ANSWERED)
+    this.#drop(record)
+  }
+
+  #drop(record: PendingPurchase) {
+    removePurchase(this.platform, record)
+    this.#follow(undefined)
+    this.quote = undefined
+    this.available = false
+  }
+
+  #forgetQuote() {
+    this.quote = undefined
+    this.available = false
+    this.error = ''
+    this.channels = []
+    this.channel = ''
+  }
+}

@@ -1,0 +1,177 @@
+import { readFile } from 'node:fs/promises'
+import jsQR from 'jsqr'
+import { expect, test, type App } from './app'
+
+const sheetOf = (app: App) => app.page.locator('.native-sheet').last()
+const tapInSheet = (app: App, name: string | RegExp) =>
+  sheetOf(app).getByRole('button', { name, exact: true }).click()
+const tab = (app: App, name: string) => app.page.getByRole('tab', { name }).click()
+
+async function openAccount(app: App) {
+  await app.open()
+  await app.signIn()
+  await app.tap('我的账号')
+}
+
+/** Asks for the code of the open sheet and types it. */
+async function enterCode(app: App, to: string) {
+  await tapInSheet(app, '获取验证码')
+  await expect(sheetOf(app).getByRole('button', { name: /^\d+s$/ })).toBeDisabled()
+  const [message] = await app.service.control<{ code: string }[]>(`inbox?to=${to}`)
+  await sheetOf(app).locator('[autocomplete=one-time-code]').fill(message!.code)
+}
+
+test('a plan is bought with a coupon, and its invoice opens as a PDF', async ({ app, page }) => {
+  await page.addInitScript(() => Object.defineProperty(navigator, 'pdfViewerEnabled', { value: false }))
+  await openAccount(app)
+  await app.tap('我的优惠券')
+  await page.getByLabel('输入兑换码').fill('save10')
+  await app.tap('兑换')
+  await app.look('.coupon')
+  await app.tap('去使用')
+  await app.look('.pricing-native-card')
+  await app.tap('选择套餐')
+  await app.look('.channel')
+  await tapInSheet(app, '微信支付')
+  await app.tap('支付 ¥29.00')
+  await expect(sheetOf(app)).toContainText('当前可用合计 5,900 积分')
+  await app.look('.order-state')
+  await tapInSheet(app, '确认')
+  await expect(page.getByRole('region', { name: '基础版' })).toContainText('当前套餐')
+  await expect(page.locator('.coupon-applied')).toBeHidden()
+
+  await app.tap('我的账号')
+  await app.tap('权益明细')
+  await tab(app, '购买')
+  await app.look('.ledger-card:has-text("¥ 29.00")')
+  await app.tap('返回')
+  await app.tap('发票')
+  await page.getByRole('checkbox').click()
+  await app.look('.order')
+  await app.tap('下一步')
+  await page.getByLabel('企业名称').fill('晚秋影像')
+  await page.getByLabel('税号').fill('91330100TEST')
+  await page.getByLabel('收票邮箱').fill('finance@example.com')
+  await app.tap('下一步')
+  await app.look('.info-card')
+  await app.service.speed(1e6)
+  await app.tap('提交申请')
+  await app.tap('查看开票记录')
+  await app.look('.invoice')
+  const download = page.waitForEvent('download')
+  await app.tap('下载发票')
+  expect(await readFile(await (await download).path(), 'latin1')).toMatch(/^%PDF-.*\/Count 1 .*%%EOF\n$/s)
+  await app.service.speed(1)
+})
+
+test('an order outlasts a reload at the cashier, and once it is closed buying works again', async ({
+  app,
+  page,
+}) => {
+  const payWithAlipay = async () => {
+    await app.tap('选择套餐')
+    await page.getByRole('radio', { name: '支付宝支付' }).click()
+    await tapInSheet(app, '支付宝支付')
+    await app.look('.dialog-sheet')
+  }
+  await openAccount(app)
+  await app.tap('查看套餐')
+  await payWithAlipay()
+  await page.reload()
+  await app.tap('我的账号')
+  await app.tap('查看套餐')
+  await app.look('.pending-card')
+  await app.tap('选择套餐')
+  await app.look('.order-state')
+  await tapInSheet(app, '关闭本次支付')
+  await payWithAlipay()
+  await app.tap('支付 ¥39.00')
+  await expect(sheetOf(app)).toContainText('支付已确认')
+  expect((await app.service.state(app.phone)).balance).toBe(5900)
+})
+
+test('the code on the saved poster scans and leads to the sign-up', async ({ app, page }) => {
+  await openAccount(app)
+  await app.tap('邀请有礼')
+  await app.look('.invite-native-qr')
+  const download = page.waitForEvent('download')
+  await app.tap('保存海报')
+  const png = await readFile(await (await download).path(), 'base64')
+  const { pixels, width, height } = await page.evaluate(async (base64) => {
+    const picture = Object.assign(new Image(), { src: `data:image/png;base64,${base64}` })
+    await picture.decode()
+    // As small as a messenger passes it on.
+    const size = { width: Math.round(picture.width / 2), height: Math.round(picture.height / 2) }
+    const brush = new OffscreenCanvas(size.width, size.height).getContext('2d')!
+    brush.drawImage(picture, 0, 0, size.width, size.height)
+    return { ...size, pixels: brush.getImageData(0, 0, size.width, size.height).data }
+  }, png)
+  const link = jsQR(pixels, width, height)!.data
+  expect(link).toMatch(/\/signup\?ref=WB\w+&utm_source=gift_card/)
+  expect((await page.request.get(link)).ok()).toBe(true)
+})
+
+test('an API key is made, copied and revoked, and never stored', async ({ app, page, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await openAccount(app)
+  await app.tap('开发者 / API 密钥')
+  await app.tap('创建密钥')
+  await tapInSheet(app, '确认')
+  await tapInSheet(app, '复制')
+  await app.look('.notice-bar')
+  const key = await page.evaluate(() => navigator.clipboard.readText())
+  await expect(sheetOf(app).locator('.code-text')).toHaveText(key)
+  await tapInSheet(app, '确认')
+  await app.look('.api-key')
+  await expect(page.locator('.app-frame')).not.toContainText(key)
+  expect(JSON.stringify(await context.storageState({ indexedDB: true }))).not.toContain(key)
+  await app.tap('停用')
+  await tapInSheet(app, '确认')
+  await expect(page.getByText('还没有 API 密钥')).toBeVisible()
+})
+
+test('an account made through WeChat gets a phone number and a password, and is closed', async ({
+  app,
+  page,
+}) => {
+  await app.open()
+  await app.tap('登录 / 注册')
+  await page.locator('.auth-consent').click()
+  await app.tap('微信登录')
+  await app.tap('允许')
+  await app.look('.portrait-options')
+  await page.keyboard.press('Escape')
+  await app.tap('短剧')
+  await app.skipQuestionnaire()
+
+  await app.tap('我的账号')
+  await app.tap('账号安全')
+  await app.look('.sign-in-way')
+  await expect(sheetOf(app).getByRole('button', { name: '解除绑定' })).toBeDisabled()
+  await app.tap('绑定手机号')
+  await page.getByLabel('手机号', { exact: true }).fill(app.phone)
+  await enterCode(app, app.phone)
+  await tapInSheet(app, '确认')
+  await expect(sheetOf(app)).toBeHidden()
+
+  await page.reload()
+  await app.tap('我的账号')
+  await app.tap('设置密码')
+  await enterCode(app, app.phone)
+  await page.getByLabel('新密码', { exact: true }).fill('Lantern42')
+  await page.getByLabel('确认新密码').fill('lantern42')
+  await tapInSheet(app, '设置密码')
+  await app.look('.native-sheet .error-text')
+  await page.getByLabel('确认新密码').fill('Lantern42')
+  await tapInSheet(app, '设置密码')
+  await expect(page.getByRole('button', { name: '修改密码' })).toBeVisible()
+
+  await app.tap('账号安全')
+  await app.tap('注销账号')
+  await enterCode(app, app.phone)
+  await page.getByRole('checkbox').click()
+  await app.look('.warnings')
+  await app.tap('确认注销')
+  await expect(page.locator('.auth-screen')).toBeVisible()
+  expect((await app.service.state(app.phone)).ledger).toEqual([])
+})
