@@ -21,7 +21,10 @@ const PICTURES: [FixtureName, Names, group: number][] = [
 const RECORDINGS: [Names, text: string][] = [
   [['片头口播', 'Opening line'], '大家好，欢迎来到本期节目。今天我们聊聊，一家小工作室是怎么做起来的。'],
   [['产品旁白_定稿', 'Product voice-over, final'], '每天两滴，清爽一整天。成分温和，早晚都可以用。'],
-  [['采访同期声', 'Interview sound'], '最难的是第一年。那时候只有两个人，一张桌子，还有很多想法。'],
+  [
+    ['采访同期声', 'Interview sound'],
+    '最难的是第一年。那时候只有两个人，一张桌子，还有很多想法。白天见客户，晚上剪片子，常常一抬头天就亮了。现在回头看，那反而是最快乐的一段日子。',
+  ],
 ]
 
 /** Pictures, recordings and clips, in three groups. */

@@ -26,6 +26,7 @@ import { SpeechTool } from './speech/SpeechTool'
 import { createState, TABS, type PageName } from './state'
 import { STORED_THEME_KEY, type Theme } from './theme'
 import { Tools } from './Tools'
+import { VoiceCreation } from './voices/VoiceCreation'
 import { VoiceLibrary } from './voices/VoiceLibrary'
 import { Detail } from './works/Detail'
 import { Works } from './works/Works'
@@ -47,6 +48,7 @@ export class AppController {
   readonly swap = new Swap(this)
   readonly lipAudio = new LipAudio(this)
   readonly taskVoice = new TaskVoice(this)
+  readonly voiceCreation = new VoiceCreation(this)
   readonly voiceLibrary = new VoiceLibrary(this)
   readonly tools = new Tools(this)
   readonly resume = new Resume(this)

@@ -1,4 +1,5 @@
 import { toRef, type InjectionKey, type Ref } from 'vue'
+import { mediaSource } from '@/platform/mediaFiles'
 import type { VoiceRecord } from '@/session/records'
 import type { AppController } from './AppController'
 
@@ -61,16 +62,16 @@ export class Audition {
     this.#start(player)
   }
 
-  /** Plays an asset's sound; the same address again stops it. */
+  /** Plays an asset's sound or a local file; the same address again stops it. */
   playAssetAudio = (url: string) => {
     const { state } = this.app
     const playing = state.playingAudioUrl === url
     this.stopAudio()
     if (playing) return
-    const player = this.#open(url)
+    const player = this.#open()
     state.playingAudioUrl = url
     player.addEventListener('ended', () => player === this.#player && this.stopAudio())
-    this.#start(player)
+    this.#load(player, url).catch(() => this.#fail(player))
   }
 
   /** Plays the result of a speech work. */
@@ -96,11 +97,18 @@ export class Audition {
     state.audioDuration = 0
   }
 
-  #open(url: string) {
+  #open(url?: string) {
     const player = new Audio(url)
     this.#player = player
     player.addEventListener('error', () => this.#fail(player))
     return player
+  }
+
+  async #load(player: HTMLAudioElement, url: string) {
+    const source = await mediaSource(url)
+    if (player !== this.#player) return
+    player.src = source
+    this.#start(player)
   }
 
   #start(player: HTMLAudioElement) {

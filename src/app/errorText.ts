@@ -44,13 +44,24 @@ const MEDIA_TEXT_KEYS: Record<string, string> = {
   QUOTE_UNAVAILABLE: 'invalidDuration',
 }
 
+const CREATION_ERROR_KEYS: Record<string, string> = {
+  INVALID_CLONE_AUDIO: 'cloneAudioLimits',
+  VOICE_QUOTA_FULL: 'voiceQuotaFull',
+  CLONE_SUBMISSION_UNKNOWN: 'clonePending',
+  RECORDING_UNAVAILABLE: 'recordingUnavailable',
+  RECORDING_INTERRUPTED: 'recordingInterrupted',
+  FILE_PICKER_UNAVAILABLE: 'filePickerUnavailable',
+  INVALID_VOICE_DESCRIPTION: 'voiceDescriptionInvalid',
+  NO_VOICE_CANDIDATES: 'voiceNoCandidates',
+}
+
 /** A failure, or the message that a model kept of one, in the user's words. */
 export function errorText(error: unknown, locale: string) {
   const message = messageOf(error)
   if (error instanceof ServiceError && error.code === 201) return lookupText('sessionExpired', locale)
   if (message.startsWith('modal.')) return localizedMessage(message, locale)
   if (message.startsWith('UPLOAD_HTTP_')) return lookupText('uploadFailedRetry', locale)
-  const keys = { ...ERROR_TEXT_KEYS, ...MEDIA_TEXT_KEYS, ...ACCOUNT_ERROR_TEXT_KEYS }
+  const keys = { ...ERROR_TEXT_KEYS, ...MEDIA_TEXT_KEYS, ...CREATION_ERROR_KEYS, ...ACCOUNT_ERROR_TEXT_KEYS }
   if (!Object.hasOwn(keys, message)) return requestErrorText(message, locale)
   const key = keys[message]!
   return key.includes('.') ? localizedMessage(key, locale) : lookupText(key, locale)

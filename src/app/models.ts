@@ -7,6 +7,7 @@ import { avatarFlow } from '@/services/avatar/avatarFlow'
 import { AvatarStore } from '@/services/avatar/AvatarStore'
 import { GenerationStore } from '@/services/generation/GenerationStore'
 import { SpeechDraft } from '@/services/speech/SpeechDraft'
+import { VoiceCreationStore } from '@/services/speech/VoiceCreationStore'
 import { VoiceStore } from '@/services/speech/VoiceStore'
 import { BatchTaskStore } from '@/services/tasks/BatchTaskStore'
 import { CollectionsStore } from '@/services/tasks/CollectionsStore'
@@ -41,6 +42,7 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     collections: new CollectionsStore(library),
     mediaImport: new MediaImport(platform, library, owner),
     voices: new VoiceStore(library),
+    voiceCreation: new VoiceCreationStore(library),
     generation: new GenerationStore(platform, library, session),
     taskForm: new TaskForm(),
     speech: new SpeechDraft(flow, library),

@@ -8,6 +8,7 @@ export function pageRules(app: AppController): Partial<Record<PageName, PageRule
     home: app.works.homePage,
     detail: app.detail.page,
     assets: app.assets.page,
+    'voice-create': app.voiceCreation.page,
     voices: app.voiceLibrary.page,
     create: app.create.page,
     generation: app.generation.page,

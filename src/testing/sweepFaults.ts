@@ -19,6 +19,8 @@ export interface PaidFlow {
   charges?: (user: SignedInApp) => number
   /** The charges of one undisturbed run; one without it. */
   expected?: number
+  /** The faults that it meets; all without it. */
+  effects?: (typeof EFFECTS)[number][]
 }
 
 const EFFECTS = ['lose-reply', 'never-arrives', 'refuse', 'hold'] as const
@@ -55,7 +57,9 @@ export function sweepFaults(flow: PaidFlow) {
     return answered.length
   }
 
-  const cases = Object.keys(flow.waysOut).flatMap((way) => EFFECTS.map((effect) => [effect, way] as const))
+  const cases = Object.keys(flow.waysOut).flatMap((way) =>
+    (flow.effects ?? EFFECTS).map((effect) => [effect, way] as const),
+  )
   test.each(cases)(
     `${flow.name} is paid once, whatever request meets "%s" (%s)`,
     async (effect, way) => {

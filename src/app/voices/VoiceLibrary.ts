@@ -24,10 +24,6 @@ export class VoiceLibrary extends Feature {
     }
   }
 
-  get signingIn() {
-    return this.app.state.showLogin
-  }
-
   get audition() {
     return this.app.audition.play
   }

@@ -25,6 +25,7 @@ export interface VoiceLibraryEvents {
   login: () => void
   audition: (voice: VoiceRecord) => void
   use: (voice: VoiceRecord) => void
+  removed: (voice: VoiceRecord) => void
 }
 
 /** What the voice library shows and does for as long as it is on the screen. */
@@ -110,7 +111,7 @@ export class VoiceLibraryView extends Model {
 
   chooseVoice = async (voice: VoiceRecord) => {
     if (!this.isVisibleVoice(voice)) return
-    if (!this.props.owner) return this.#askSignIn()
+    if (!this.props.owner) return this.events.login()
     await this.#runVoiceAction(async () => {
       if (voice.activationRequired) await this.voices.activate(voice)
       if (!this.#left) this.events.use(voice)
@@ -120,7 +121,11 @@ export class VoiceLibraryView extends Model {
   saveVoiceEdit = (name: string, description: string) =>
     this.#finishSheet((voice) => this.voices.save(voice, name, description))
 
-  confirmVoiceDelete = () => this.#finishSheet((voice) => this.voices.remove(voice))
+  confirmVoiceDelete = () =>
+    this.#finishSheet(async (voice) => {
+      await this.voices.remove(voice)
+      this.events.removed(voice)
+    })
 
   openDetail = async (voice: VoiceRecord) => {
     const current = this.#latestDetail.begin()
@@ -142,7 +147,7 @@ export class VoiceLibraryView extends Model {
 
   toggleFavorite = async () => {
     const voice = this.activeVoice!
-    if (!this.props.owner) return this.#askSignIn()
+    if (!this.props.owner) return this.events.login()
     await this.#runVoiceAction(async () => {
       await this.voices.favorite(voice)
       if (this.activeVoice?.id === voice.id) Object.assign(this.activeVoice, heartOf(voice))
@@ -169,12 +174,6 @@ export class VoiceLibraryView extends Model {
   neighbour(voice: VoiceRecord, delta: number) {
     const position = this.visibleVoices.findIndex(({ id }) => id === voice.id)
     return position < 0 ? undefined : this.visibleVoices[position + delta]
-  }
-
-  /** A sheet would lie over the sign-in page. */
-  #askSignIn() {
-    this.close()
-    this.events.login()
   }
 
   #finishSheet(write: (voice: VoiceRecord) => Promise<void>) {

@@ -20,6 +20,7 @@ export const SCREENS: Partial<Record<PageName, Screen>> = {
   detail: { screen: DetailScreen, dock: DetailDock },
   works: { screen: lazyScreen(() => import('./hosts/WorksHost.vue')) },
   assets: { screen: lazyScreen(() => import('./hosts/AssetsHost.vue')) },
+  'voice-create': { screen: lazyScreen(() => import('./hosts/VoiceCreateHost.vue')) },
   voices: { screen: lazyScreen(() => import('./hosts/VoicesHost.vue')) },
   generation: { screen: lazyScreen(() => import('./hosts/GenerationHost.vue')) },
   create: { screen: lazyScreen(() => import('./hosts/CreateHost.vue')), dock: SubmitDock },

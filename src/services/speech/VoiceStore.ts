@@ -1,7 +1,6 @@
-import { ServiceError } from '@/platform/ServiceError'
 import type { HttpMethod, RequestBody } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
-import { Latest, whileSignedIn } from '@/session/Latest'
+import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { VoiceRecord } from '@/session/records'
@@ -75,7 +74,7 @@ export class VoiceStore extends Model {
     await this.#read(async (current) => {
       const { items, total, personalIds } = query
         ? await this.#search({ ...body, query })
-        : await this.browse<Discovery>('/timbre/discover/recommended', 'POST', body)
+        : await this.library.browse<Discovery>('/timbre/discover/recommended', 'POST', body)
       if (!current()) return
       // The service's order may have moved since the page before.
       this.system = [...held, ...items.filter(({ id }) => !held.some((voice) => voice.id === id))]
@@ -85,7 +84,7 @@ export class VoiceStore extends Model {
   }
 
   async loadOptions() {
-    this.options = await this.browse('/timbre/selection/optionList')
+    this.options = await this.library.browse('/timbre/selection/optionList')
   }
 
   mine() {
@@ -131,21 +130,13 @@ export class VoiceStore extends Model {
   }
 
   related(voice: VoiceRecord) {
-    return this.browse<VoiceRecord[]>(`/timbre/discover/${encodeURIComponent(voice.id)}/related?limit=4`)
+    return this.library.browse<VoiceRecord[]>(
+      `/timbre/discover/${encodeURIComponent(voice.id)}/related?limit=4`,
+    )
   }
 
   detail(voice: VoiceRecord) {
-    return this.browse<VoiceRecord>(`/timbre/info/detail?timbreId=${encodeURIComponent(voice.id)}`)
-  }
-
-  /** A request that a guest may make too. */
-  async browse<T>(path: string, method: HttpMethod = 'GET', body?: RequestBody) {
-    const { platform, session } = this.library
-    const sameUser = whileSignedIn(session)
-    const reply = await platform.request<T>(path, method, body, session().token, false)
-    if (!sameUser()) throw new Error('SESSION_CHANGED')
-    if (reply.code !== 0) throw new ServiceError(reply.code, reply.message)
-    return reply.result
+    return this.library.browse<VoiceRecord>(`/timbre/info/detail?timbreId=${encodeURIComponent(voice.id)}`)
   }
 
   clear() {
@@ -166,7 +157,7 @@ export class VoiceStore extends Model {
   }
 
   async #search(body: object): Promise<Discovery> {
-    const items = listOf(await this.browse('/timbre/discover/search/semantic', 'POST', body))
+    const items = listOf(await this.library.browse('/timbre/discover/search/semantic', 'POST', body))
     return { items, total: items.length }
   }
 

@@ -1,0 +1,156 @@
+import { expect, test, vi } from 'vitest'
+import { encodeWav } from '@/platform/wav'
+import type { RightsRecord } from '@/session/records'
+import { sweepFaults, type PaidFlow } from '@/testing/sweepFaults'
+import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf, type SignedInApp } from '@/testing/testApp'
+import type { AppController } from '../AppController'
+
+const SAVE = '/user/timbre/info/saveUpdate'
+const DESCRIPTION = 'A calm and friendly storyteller'
+const ignored = () => {}
+
+async function prepareClone(app: AppController, { phone }: SignedInApp) {
+  const creation = app.models.voiceCreation
+  await app.tools.openTool(toolOf('clone'))
+  phone.pick({ name: 'me.mp3' })
+  await creation.choose()
+  Object.assign(creation, { name: 'Me', agreed: true })
+  return creation
+}
+
+const clonesMade = ({ service }: SignedInApp) =>
+  service.log().filter(({ path, code }) => path === SAVE && code === 0).length
+
+async function lookUp({ models }: AppController) {
+  models.voiceCreation.restore()
+  await models.voiceCreation.recover().catch(ignored)
+}
+
+const clone: Omit<PaidFlow, 'waysOut'> = {
+  name: 'a clone',
+  prepare: prepareClone,
+  start: (app) => app.models.voiceCreation.submitClone().catch(ignored),
+  charges: clonesMade,
+}
+// Without a request id the service can't tell a cleared clone that arrives late from a new one; the card warns of that.
+sweepFaults({
+  ...clone,
+  effects: ['lose-reply', 'never-arrives', 'refuse'],
+  waysOut: {
+    'looked up, then cleared': (app) => lookUp(app).then(() => app.models.voiceCreation.submission.giveUp()),
+  },
+})
+sweepFaults({ ...clone, effects: ['lose-reply', 'hold', 'refuse'], waysOut: { 'looked up': lookUp } })
+
+test('an unconfirmed clone stops every tab, and is cleared only after a look that found nothing', async () => {
+  const user = await signedInApp()
+  const first = await prepareClone(user.app, user)
+  const second = await prepareClone(await reloadedApp(user.phone), user)
+  user.service.fault({ method: 'POST', path: SAVE, effect: 'hold' })
+  await expect(first.submitClone()).rejects.toThrow('request:fail')
+  await expect(second.submitClone()).rejects.toThrow('CLONE_SUBMISSION_UNKNOWN')
+  second.submission.giveUp()
+  await expect(second.recover()).rejects.toThrow('CLONE_SUBMISSION_UNKNOWN')
+  expect(second.submission).toMatchObject({ unclaimed: true, pending: first.pending })
+
+  await user.service.deliver()
+  await second.recover()
+  expect([second.step, second.pending, second.clonePending, clonesMade(user)]).toEqual([2, null, true, 1])
+})
+
+test('finding an unconfirmed clone leaves a design where it is', async () => {
+  const user = await signedInApp()
+  const creation = await prepareClone(user.app, user)
+  user.service.fault({ method: 'POST', path: SAVE, effect: 'lose-reply' })
+  await creation.submitClone().catch(ignored)
+  await user.app.tools.openTool(toolOf('voice'))
+  await lookUp(user.app)
+  expect(creation).toMatchObject({ mode: 'design', step: 0, pending: null })
+  expect(user.app.models.library.rights).toMatchObject<Partial<RightsRecord>>({ timbreCloneUsed: 1 })
+})
+
+test('a clone is made from the clip that was confirmed, though another is chosen meanwhile', async () => {
+  const user = await signedInApp()
+  const creation = await prepareClone(user.app, user)
+  const other = user.service.addAsset(PHONE_NUMBER, { name: 'other.wav', seconds: 20 })
+  const submitted = creation.submitClone()
+  await user.app.tools.useAssets([other], toolOf('clone'))
+  await submitted
+  const { body } = user.service.log().find(({ path }) => path === SAVE)!
+  expect(body).toMatchObject({ format: 'mp3', audioSource: 'upload' })
+  expect(body).not.toMatchObject({ audioS3Id: other.originalFileS3Id })
+  expect(creation.audioFileId).toBe(other.originalFileS3Id)
+})
+
+test('a clone is followed until its sample is there, and the slots are loaded once', async () => {
+  const user = await signedInApp()
+  const creation = await prepareClone(user.app, user)
+  const now = vi.spyOn(user.service.sandbox.clock, 'now').mockReturnValue(0)
+  await creation.submitClone()
+  const loaded = user.sent('/user/right/current/right')
+  const stages = []
+  for (const time of [1000, 8000, 13_000]) {
+    now.mockReturnValue(time)
+    await user.app.page.poll!.tick()
+    stages.push([creation.cloneStatus!.usable, user.app.page.poll!.due()])
+  }
+  expect(stages).toEqual([
+    [false, true],
+    [true, true],
+    [true, false],
+  ])
+  expect(user.sent('/user/right/current/right') - loaded).toBe(1)
+})
+
+test.each([
+  [{ name: 'a.mp3', duration: 10, size: 52_428_800 }, true],
+  [{ name: 'a.mov', duration: 600 }, true],
+  [{ name: 'a.mp3', duration: 9.9 }, false],
+  [{ name: 'a.mp3', duration: 600.1 }, false],
+  [{ name: 'a.mp3', size: 52_428_801 }, false],
+  [{ name: 'a.m4a' }, false],
+])('the file %j can be cloned: %s', async (file, fits) => {
+  const { app, phone } = await signedInApp()
+  phone.pick(file)
+  await app.models.voiceCreation.choose().catch(ignored)
+  expect(app.models.voiceCreation.error).toBe(fits ? '' : 'INVALID_CLONE_AUDIO')
+})
+
+test('a silent recording gets its warnings; one that the page cuts off leaves that clip and no error', async () => {
+  const { app, phone } = await signedInApp()
+  const creation = app.models.voiceCreation
+  await app.tools.openTool(toolOf('clone'))
+  const silence = encodeWav(new Float32Array(16_000 * 31), 16_000)
+  phone.pick({ name: 'silence.wav', duration: 31, bytes: new Uint8Array(await silence.arrayBuffer()) })
+  await Promise.all([creation.record(), creation.record()])
+  expect(creation.precheck!.issues).toEqual(['tooQuiet', 'mostlySilent'])
+
+  const cutOff = creation.record()
+  app.navigation.back()
+  await cutOff
+  expect(creation).toMatchObject({ recording: false, error: '', audio: { name: 'silence.wav' } })
+})
+
+test('a design keeps two candidates, forgets the choice when made anew, and is saved once', async () => {
+  const { app, service, sent } = await signedInApp()
+  const { voiceCreation: creation, library } = app.models
+  await app.tools.openTool(toolOf('voice'))
+  Object.assign(creation, { description: DESCRIPTION, gender: 'male', name: 'Teller' })
+  await creation.generate()
+  creation.selected = creation.candidates[0]!
+  creation.language = 'uk'
+  await creation.generate()
+  expect(creation.selected).toBeNull()
+  expect(new Set(creation.candidates.map((candidate) => creation.candidateUrl(candidate))).size).toBe(2)
+  const asked = service.log().filter(({ path }) => path.endsWith('assist-preview-text'))
+  expect(asked).toMatchObject([{ body: { language: 'Ukrainian' } }])
+
+  creation.selected = creation.candidates[1]!
+  service.fault({ method: 'POST', path: '/user/timbre/info/design/save', effect: 'lose-reply' })
+  await creation.saveDesign().catch(ignored)
+  await creation.saveDesign()
+  await library.loadVoices()
+  expect(sent('/user/timbre/info/design/save')).toBe(2)
+  expect(library.voices).toMatchObject([{ name: 'Teller', type: 3, gender: 1, remark: DESCRIPTION }])
+  expect(library.rights!.timbreCloneUsed).toBe(1)
+})

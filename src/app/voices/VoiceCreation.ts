@@ -1,0 +1,43 @@
+import type { ToolEntry } from '@/session/catalog'
+import type { AssetRecord } from '@/session/records'
+import { Feature } from '../Feature'
+import type { PageRules } from '../PageRules'
+
+/** The page that clones and designs voices. */
+export class VoiceCreation extends Feature {
+  readonly page: PageRules = {
+    title: () => this.app.t(this.#creation.mode === 'clone' ? 'clone' : 'voice'),
+    leave: () => this.#creation.stopRecording(),
+    hidden: () => this.#creation.stopRecording(),
+    poll: {
+      delay: 5000,
+      due: () => this.#creation.clonePending,
+      tick: () => this.app.runner.runAction(() => this.#creation.refreshClone()),
+    },
+    openTool: (tool) => this.#open(tool),
+    useAssets: ([asset], tool) => tool.key === 'clone' && this.#cloneAsset(asset!),
+  }
+
+  get #creation() {
+    return this.app.models.voiceCreation
+  }
+
+  #open(tool: ToolEntry) {
+    const creation = this.#creation
+    const mode = tool.key === 'clone' ? 'clone' : 'design'
+    this.app.state.selectedTool = tool
+    if (!creation.recording && !creation.busy && creation.mode !== mode) {
+      creation.clear()
+      creation.mode = mode
+    }
+    this.app.navigation.go('voice-create')
+    this.app.requireSignIn()
+  }
+
+  #cloneAsset(asset: AssetRecord) {
+    const creation = this.#creation
+    // The status of an earlier clone would hide the clip; that voice goes on under "My voices".
+    if (creation.cloneId && !creation.busy) creation.clear()
+    creation.useAsset(asset)
+  }
+}

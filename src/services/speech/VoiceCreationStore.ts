@@ -1,0 +1,297 @@
+import type { PickedMedia, RecordingGrade, RecordingHandle } from '@/platform/types'
+import { isUserCancelled } from '@/services/canvas/isUserCancelled'
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import type { AssetRecord } from '@/session/records'
+import { isNewVoiceName, RECORDED_FORMATS, validateAudio } from './cloneRules'
+import { CloneSubmission, type CloneOrder } from './CloneSubmission'
+import {
+  DESIGN_PATH,
+  designCandidates,
+  isVoiceDescription,
+  previewUrls,
+  type DesignGender,
+  type VoiceDesignCandidate,
+} from './voiceDesign'
+
+export type CreationMode = 'clone' | 'design'
+
+export interface VoiceCloneStatus {
+  status: number
+  /** Training has ended, with or without success. */
+  settled: boolean
+  usable: boolean
+  /** "PENDING" while the sample of a usable voice is still being made. */
+  auditionStatus?: string | null
+  auditionUrl?: string | null
+  failureReason?: string | null
+}
+
+/** The two wizards that make a voice: from a clip, and from a description. */
+export class VoiceCreationStore extends Model {
+  mode: CreationMode = 'clone'
+  /** Clone: clip, name and consent, status. Design: description, candidates, name. */
+  step = 0
+  name = ''
+  description = ''
+  busy = false
+  error = ''
+
+  agreed = false
+  /** The clip to clone; one from the library has no path. */
+  audio: PickedMedia | null = null
+  audioSource: CloneOrder['audioSource'] = 'upload'
+  /** 0 while the clip is not uploaded. */
+  audioFileId = 0
+  precheck: RecordingGrade | null = null
+  /** Percent of the upload. */
+  progress = 0
+  recording = false
+  /** Milliseconds since 1970; 0 until the microphone is open. */
+  recordStartedAt = 0
+  cloneId = ''
+  cloneStatus: VoiceCloneStatus | null = null
+  /** The last look at the clone failed, as it does for one that was deleted meanwhile. */
+  statusUnknown = false
+  readonly submission: CloneSubmission
+
+  gender: DesignGender = ''
+  /** The language that the candidates speak. */
+  language = 'zh'
+  candidates: VoiceDesignCandidate[] = []
+  selected: VoiceDesignCandidate | null = null
+  /** The candidates' addresses, by artifact id. */
+  urls: Record<string, string> = {}
+  regenerateCount = 0
+
+  readonly #wizard = new Latest()
+  #recordingTask: RecordingHandle | undefined
+
+  constructor(private readonly library: AccountLibrary) {
+    super()
+    this.submission = new CloneSubmission(library)
+  }
+
+  get pending() {
+    return this.submission.pending
+  }
+
+  /** The submitted clone, or its sample, is still being made. */
+  get clonePending() {
+    const status = this.cloneStatus
+    return this.cloneId !== '' && (!status?.settled || (status.usable && status.auditionStatus === 'PENDING'))
+  }
+
+  restore() {
+    this.submission.restore()
+  }
+
+  async quota(stage: 'view' | 'submit' = 'view') {
+    const { needPay } = await this.library.api<{ needPay: boolean }>(
+      `/user/timbre/info/clone-quota?stage=${stage}`,
+    )
+    if (needPay) throw new Error('VOICE_QUOTA_FULL')
+  }
+
+  choose() {
+    return this.#action(async (current) => {
+      const { platform } = this.library
+      if (!platform.chooseFiles) throw new Error('FILE_PICKER_UNAVAILABLE')
+      const [file] = await platform.chooseFiles('all', 1)
+      if (!current()) return
+      validateAudio(file)
+      await this.#takeClip(file, 'upload', current)
+    })
+  }
+
+  useAsset({ name, format, size, timeSpan, originalFileS3Id }: AssetRecord) {
+    const clip = { path: '', name, format, size, duration: Number(timeSpan) }
+    validateAudio(clip)
+    this.audio = clip
+    this.audioFileId = originalFileS3Id
+    this.audioSource = 'library'
+    this.precheck = null
+    this.error = ''
+  }
+
+  /** Starts a recording, or ends the running one and keeps it. */
+  async record() {
+    if (this.recording) return this.#recordingTask?.stop()
+    const current = this.#wizard.follow()
+    const { platform } = this.library
+    this.recording = true
+    this.recordStartedAt = 0
+    this.error = ''
+    try {
+      if (!platform.recordAudio) throw new Error('RECORDING_UNAVAILABLE')
+      this.#recordingTask = platform.recordAudio(() => {
+        if (current()) this.recordStartedAt = Date.now()
+      })
+      const clip = await this.#recordingTask.done
+      validateAudio(clip, RECORDED_FORMATS)
+      await this.#takeClip(clip, 'record', current)
+    } catch (error) {
+      if (current() && messageOf(error) !== 'RECORDING_CANCELLED') this.error = messageOf(error)
+    } finally {
+      if (current()) this.recording = false
+    }
+  }
+
+  /** Throws the running recording away. */
+  stopRecording() {
+    if (this.recording) this.#recordingTask?.cancel()
+  }
+
+  async submitClone() {
+    this.submission.refuseWhilePending()
+    // The consent is for this clip; another may be chosen while it is on its way.
+    const { audio: clip, audioSource, audioFileId, name, description } = this
+    if (!this.agreed || !isNewVoiceName(name) || !clip) throw new Error('CONSENT_REQUIRED')
+    await this.#action(async (current) => {
+      this.progress = 0
+      await this.quota('submit')
+      if (!current()) return
+      const audioS3Id = audioFileId || (await this.#upload(clip, current))
+      if (!current()) return
+      const order = {
+        name: name.trim(),
+        remark: description || undefined,
+        audioS3Id,
+        format: clip.format,
+        audioSource,
+      }
+      await this.#follow(await this.submission.send(order, current))
+    })
+  }
+
+  /** Looks for the voice of an unconfirmed clone. A design that is under way stays as it is. */
+  async recover() {
+    const id = await this.submission.find()
+    if (this.mode === 'clone') await this.#follow(id)
+    else await this.#reloadSlots()
+  }
+
+  async refreshClone() {
+    if (!this.cloneId) return
+    const current = this.#wizard.follow()
+    const path = `/user/timbre/info/clone-status?timbreId=${encodeURIComponent(this.cloneId)}`
+    const status = await this.library.api<VoiceCloneStatus>(path).catch((error: unknown) => {
+      if (current()) this.statusUnknown = true
+      throw error
+    })
+    if (!current()) return
+    const justSettled = status.settled && !this.cloneStatus?.settled
+    this.cloneStatus = status
+    this.statusUnknown = false
+    if (justSettled) await this.#reloadSlots()
+  }
+
+  async generate() {
+    const { description, gender, language } = this
+    if (!isVoiceDescription(description)) throw new Error('INVALID_VOICE_DESCRIPTION')
+    await this.#action(async (current) => {
+      await this.quota('submit')
+      if (!current()) return
+      const candidates = await designCandidates(this.library, { description, gender, language })
+      if (!current()) return
+      this.candidates = candidates
+      this.selected = null
+      this.step = 1
+      const urls = await previewUrls(this.library, candidates)
+      if (current()) this.urls = urls
+    })
+  }
+
+  candidateUrl({ artifactId, audioUrl, audioBase64, mediaType }: VoiceDesignCandidate) {
+    const embedded = audioBase64 ? `data:${mediaType || 'audio/mpeg'};base64,${audioBase64}` : ''
+    return this.urls[artifactId ?? ''] || audioUrl || embedded
+  }
+
+  /** A whole description from a short idea. */
+  async assist(userInput: string) {
+    if (!userInput.trim()) throw new Error('INVALID_VOICE_DESCRIPTION')
+    const path = `${DESIGN_PATH}/assist-description`
+    return (await this.library.api<{ description: string }>(path, 'POST', { userInput })).description
+  }
+
+  async saveDesign() {
+    const { selected, name, description } = this
+    if (!selected || !isNewVoiceName(name) || !isVoiceDescription(description))
+      throw new Error('INVALID_NAME')
+    const { generatedVoiceId, artifactId, audioBase64 } = selected
+    const body = {
+      generatedVoiceId,
+      artifactId,
+      audioBase64,
+      name: name.trim(),
+      description: description.trim(),
+    }
+    await this.#action(async () => {
+      await this.quota('submit')
+      await this.library.api(`${DESIGN_PATH}/save`, 'POST', body)
+      await this.#reloadSlots()
+    })
+  }
+
+  clear() {
+    this.stopRecording()
+    this.#wizard.drop()
+    this.submission.clear()
+    this.step = this.audioFileId = this.regenerateCount = this.recordStartedAt = 0
+    this.name = this.description = this.cloneId = this.error = ''
+    this.audio = this.precheck = this.selected = this.cloneStatus = null
+    this.agreed = this.busy = this.recording = this.statusUnknown = false
+    this.candidates = []
+    this.urls = {}
+  }
+
+  async #action(body: (current: () => boolean) => Promise<void>) {
+    if (this.busy) throw new Error('BUSY')
+    const current = this.#wizard.follow()
+    this.busy = true
+    this.error = ''
+    try {
+      await body(current)
+    } catch (error) {
+      if (current() && !isUserCancelled(error)) this.error = messageOf(error)
+      throw error
+    } finally {
+      if (current()) this.busy = false
+    }
+  }
+
+  async #takeClip(clip: PickedMedia, source: CloneOrder['audioSource'], current: () => boolean) {
+    const grade = await this.library.platform.inspectAudio?.(clip)
+    if (!current()) return
+    this.precheck = grade ?? null
+    this.audio = clip
+    this.audioSource = source
+    this.audioFileId = 0
+  }
+
+  async #upload(clip: PickedMedia, current: () => boolean) {
+    const fileId = await this.submission.upload(clip, (percent) => {
+      if (current()) this.progress = percent
+    })
+    if (this.audio?.path === clip.path) this.audioFileId = fileId
+    return fileId
+  }
+
+  /** Shows the status of a clone that the service has accepted. */
+  async #follow(id: string | undefined) {
+    if (!id) return
+    if (id !== this.cloneId) this.cloneStatus = null
+    this.cloneId = id
+    this.step = 2
+    this.error = ''
+    // The clone is made whatever this look brings, and polling looks again.
+    await this.refreshClone().catch(() => {})
+  }
+
+  /** The voice exists, also when the new count can't be fetched. */
+  #reloadSlots() {
+    return this.library.account().catch(() => {})
+  }
+}
