@@ -44,13 +44,24 @@ export class Credits {
     this.#add(user, { type, amount, planAmount: into === 'plan' ? amount : 0, title })
   }
 
-  /** The plan's credits go first. */
   charge(user: User, cost: number, task: Task, time = Date.now()) {
+    this.spend(user, cost, task.plan.name, { task, time })
+  }
+
+  /** The plan's credits go first. */
+  spend(user: User, cost: number, title: string, occasion: { task?: Task; time?: number } = {}) {
     const balance = this.balance(user)
     if (cost > balance.total) throw new Refusal('creditsShort', { cost })
     const planAmount = -Math.min(cost, Math.max(0, balance.plan))
-    const { name: title } = task.plan
-    this.#add(user, { type: 'charge', amount: -cost, planAmount, title, task, time })
+    this.#add(user, { type: 'charge', amount: -cost, planAmount, title, ...occasion })
+    return this.entries.at(-1)!
+  }
+
+  /** Gives back a part of a charge, shared between plan and packs as the charge was. */
+  giveBack(user: User, charge: LedgerEntry, amount: number) {
+    if (amount <= 0) return
+    const planAmount = Math.floor((amount * charge.planAmount) / charge.amount)
+    this.#add(user, { type: 'refund', amount, planAmount, title: charge.title })
   }
 
   /** Gives back what a failed task took, to where it came from. */

@@ -1,6 +1,7 @@
 import { account } from './account/index.ts'
 import { assets } from './assets/index.ts'
 import { avatar } from './avatar/index.ts'
+import { canvas } from './canvas/index.ts'
 import type { Feature } from './Feature.ts'
 import { generation } from './generation/index.ts'
 import { signIn } from './signIn/index.ts'
@@ -21,6 +22,7 @@ export const FEATURES: Feature[] = [
   speech,
   avatar,
   generation,
+  canvas,
   // Last, since "/task/:id" takes every name.
   works,
 ]

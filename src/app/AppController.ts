@@ -8,6 +8,7 @@ import { Account } from './account/Account'
 import { Assets } from './assets/Assets'
 import { Audition } from './Audition'
 import { AvatarTool } from './avatar/AvatarTool'
+import { Canvas } from './canvas/Canvas'
 import { Create } from './create/Create'
 import { Languages } from './create/Languages'
 import { LipAudio } from './create/LipAudio'
@@ -55,6 +56,7 @@ export class AppController {
   readonly create = new Create(this)
   readonly speechTool = new SpeechTool(this)
   readonly avatarTool = new AvatarTool(this)
+  readonly canvas = new Canvas(this)
   readonly assets = new Assets(this)
   readonly generation = new Generation(this)
   readonly account = new Account(this)

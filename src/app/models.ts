@@ -5,6 +5,7 @@ import { DeveloperStore } from '@/services/account/DeveloperStore'
 import { PurchaseStore } from '@/services/account/PurchaseStore'
 import { avatarFlow } from '@/services/avatar/avatarFlow'
 import { AvatarStore } from '@/services/avatar/AvatarStore'
+import { CanvasModel } from '@/services/canvas/CanvasModel'
 import { GenerationStore } from '@/services/generation/GenerationStore'
 import { SpeechDraft } from '@/services/speech/SpeechDraft'
 import { VoiceCreationStore } from '@/services/speech/VoiceCreationStore'
@@ -40,6 +41,9 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     developer: new DeveloperStore(library),
     purchase: new PurchaseStore(platform, library, owner),
     collections: new CollectionsStore(library),
+    canvas: new CanvasModel(library, platform, owner),
+    canvasMedia: new MediaImport(platform, library),
+    canvasVoices: new VoiceStore(library),
     mediaImport: new MediaImport(platform, library, owner),
     voices: new VoiceStore(library),
     voiceCreation: new VoiceCreationStore(library),

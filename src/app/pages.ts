@@ -10,6 +10,7 @@ export function pageRules(app: AppController): Partial<Record<PageName, PageRule
     assets: app.assets.page,
     'voice-create': app.voiceCreation.page,
     voices: app.voiceLibrary.page,
+    canvas: app.canvas.page,
     create: app.create.page,
     generation: app.generation.page,
     speech: app.speechTool.page,

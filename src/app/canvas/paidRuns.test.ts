@@ -1,0 +1,142 @@
+import { expect, test, vi } from 'vitest'
+import { openDialogs } from '@/platform/dialogs'
+import { sweepFaults } from '@/testing/sweepFaults'
+import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf, type SignedInApp } from '@/testing/testApp'
+import { fromTemplate } from '@/testing/testCanvas'
+import type { AppController } from '../AppController'
+
+const attempt = (work: Promise<unknown>) => work.catch(() => undefined)
+
+async function openOnlyCanvas({ models: { canvas } }: AppController) {
+  await canvas.list()
+  await canvas.open(canvas.canvases[0]!.id)
+  return canvas
+}
+
+const waysOut = {
+  async 'sent again'(app: AppController) {
+    const canvas = await openOnlyCanvas(app)
+    await attempt(canvas.recoverRun())
+    await canvas.requotePending()
+  },
+  async dropped(app: AppController, { service }: SignedInApp) {
+    const canvas = await openOnlyCanvas(app)
+    await attempt(canvas.recoverRun())
+    if (!canvas.pending) return
+    service.fault({ method: 'POST', path: '*/quote', effect: 'refuse' })
+    await attempt(canvas.requotePending())
+    canvas.dropPending()
+  },
+}
+
+const QUOTES = {
+  'a canvas run': ({ models }: AppController) => models.canvas.prepareRun(),
+  'a partial run': ({ models }: AppController) => models.canvas.preparePartial('translate', 'NODE_ONLY'),
+}
+
+for (const [name, quote] of Object.entries(QUOTES)) {
+  sweepFaults({
+    name,
+    prepare: (app, user) => fromTemplate(app, user, 'videoLocalization').then(() => quote(app)),
+    start: (app) => attempt(app.models.canvas.confirmRun()),
+    waysOut,
+    again: (app) => quote(app).then(app.models.canvas.confirmRun),
+  })
+}
+
+async function quoted() {
+  const user = await signedInApp()
+  const canvas = await fromTemplate(user.app, user, 'storyboard')
+  await canvas.prepareRun()
+  return { user, service: user.service, canvas }
+}
+
+test('a run that was accepted is no failure, though it can’t be read', async () => {
+  const { service, canvas } = await quoted()
+  service.fault({ method: 'GET', path: '*', effect: 'never-arrives', times: 3 })
+  expect(await canvas.confirmRun()).toMatch(/^\d+$/)
+  expect([canvas.pending, canvas.quote, Boolean(canvas.error)]).toEqual([undefined, undefined, true])
+})
+
+test('a price holds for the graph that was quoted', async () => {
+  const { canvas } = await quoted()
+  canvas.nodes[0]!.data.params!.imageCount = 4
+  await expect(canvas.confirmRun()).rejects.toThrow('QUOTE_CHANGED')
+})
+
+test('with a full storage a canvas can be edited, but no launch is sent', async () => {
+  const { user, canvas } = await quoted()
+  const app = await reloadedApp({
+    ...user.phone,
+    storeDraft() {
+      throw new Error('full')
+    },
+  })
+  const full = await openOnlyCanvas(app)
+  full.arrange()
+  await full.prepareRun()
+  await expect(full.confirmRun()).rejects.toThrow('full')
+  expect([full.editable, full.canvas!.version - canvas.canvas!.version, user.account().charges]).toEqual([
+    true,
+    1,
+    0,
+  ])
+})
+
+test('a launch that one tab has lost sight of comes before a new one in another', async () => {
+  const { user, service, canvas } = await quoted()
+  const other = await openOnlyCanvas(await reloadedApp(user.phone))
+  await other.preparePartial('concepts', 'NODE_ONLY')
+  service.fault({ method: 'POST', path: '*/runs', effect: 'lose-reply' })
+  await attempt(canvas.confirmRun())
+  expect(await other.confirmRun()).toBeUndefined()
+  expect(await other.recoverRun()).toBe(await canvas.recoverRun())
+  expect(user.account().charges).toBe(1)
+})
+
+test('a request can be dropped only when the service has turned it down twice, never after a lost reply', async () => {
+  const { user, service, canvas } = await quoted()
+  service.fault({ method: 'POST', path: '*/runs', effect: 'never-arrives' })
+  await attempt(canvas.confirmRun())
+  await user.app.models.library.api(`/canvas/${canvas.id}`, 'PUT', { ...canvas.canvas })
+  const droppedAfter = async (...steps: (() => Promise<unknown>)[]) => {
+    for (const step of steps) await attempt(step())
+    canvas.dropPending()
+    return !canvas.pending
+  }
+  const lostRecovery = () => {
+    service.fault({ method: 'POST', path: '*/runs', effect: 'lose-reply' })
+    return canvas.recoverRun()
+  }
+  await expect(canvas.requotePending()).rejects.toThrow('CANVAS_DRAFT_CONFLICT')
+  expect(await droppedAfter()).toBe(false)
+  expect(await droppedAfter(canvas.recoverRun)).toBe(false)
+  expect(await droppedAfter(lostRecovery, canvas.requotePending)).toBe(false)
+  expect(await droppedAfter(canvas.recoverRun, canvas.requotePending)).toBe(true)
+  expect((await openOnlyCanvas(await reloadedApp(user.phone))).pending).toBeUndefined()
+})
+
+test('a stored request that names another path is not taken up', async () => {
+  const { user, service, canvas } = await quoted()
+  service.fault({ method: 'POST', path: '*/runs', effect: 'never-arrives' })
+  await attempt(canvas.confirmRun())
+  const record = { ...canvas.pending, endpoint: '/user/checkin/do' }
+  user.phone.storeDraft!(user.credential.owner, `canvas-pending:${canvas.id}`, record)
+  expect((await openOnlyCanvas(await reloadedApp(user.phone))).pending).toBeUndefined()
+})
+
+test('assets of the library start a canvas, once the user has let the unsaved one go', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  const canvas = await fromTemplate(app, user, 'storyboard')
+  const videos = ['a.mp4', 'b.mp4'].map((name) => service.addAsset(PHONE_NUMBER, { name }))
+  for (const answer of [undefined, 0]) {
+    expect(canvas.unsavedDraft?.name).toBe('storyboard')
+    const used = app.tools.useAssets(videos, toolOf('canvas'))
+    ;(await vi.waitUntil(() => openDialogs[0])).answer(answer)
+    await used
+  }
+  expect([canvas.name, canvas.launchItems().length, app.isRoot]).toEqual(['a.mp4', 2, false])
+  app.navigation.back()
+  expect([app.state.page, app.isRoot]).toEqual(['canvas', true])
+})

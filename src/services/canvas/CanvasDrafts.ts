@@ -1,0 +1,78 @@
+import type { PlatformAdapter } from '@/platform/types'
+import { isUuid4 } from '@/platform/uuid4'
+import type { CanvasDraft, PendingCanvasRun } from './canvasRecords'
+
+export const runsPath = (canvasId: string) => `/canvas/${canvasId}/runs`
+export const partialRunsPath = (canvasId: string) => `/canvas/${canvasId}/partial-runs`
+
+/** The canvas that was never saved has no id; each user has one. */
+const draftKey = (canvasId: string) => `canvas:${canvasId || 'new'}`
+const pendingKey = (canvasId: string) => `canvas-pending:${canvasId}`
+
+/** What the device keeps of the user's canvases, by canvas id. */
+export class CanvasDrafts {
+  constructor(
+    private readonly platform: PlatformAdapter,
+    private readonly owner: () => number,
+  ) {}
+
+  draft(canvasId: string) {
+    const draft = this.load(draftKey(canvasId)) as CanvasDraft | undefined
+    const nodes = draft?.graph?.nodes
+    const isDraft = Array.isArray(nodes) && nodes.every((node) => typeof node?.key === 'string')
+    return isDraft && typeof draft?.name === 'string' ? draft : undefined
+  }
+
+  storeDraft(canvasId: string, draft: CanvasDraft) {
+    try {
+      this.store(draftKey(canvasId), draft)
+    } catch {
+      // The storage is full. The canvas can still be edited, and saved to the service.
+    }
+  }
+
+  removeDraft(canvasId: string) {
+    this.remove(draftKey(canvasId))
+  }
+
+  pending(canvasId: string) {
+    const record = this.load(pendingKey(canvasId)) as PendingCanvasRun | undefined
+    const isPending =
+      record?.canvasId === canvasId &&
+      // The endpoint is sent as a path, with the user's credential.
+      [runsPath(canvasId), partialRunsPath(canvasId)].includes(record.endpoint) &&
+      isUuid4(record.request?.idempotencyKey) &&
+      Number.isSafeInteger(record.version) &&
+      Number.isSafeInteger(record.authorizedCredits) &&
+      record.authorizedCredits >= 0
+    return isPending ? record : undefined
+  }
+
+  /** Fails when the record can't be written: its launch must not be sent then. */
+  storePending(record: PendingCanvasRun) {
+    this.store(pendingKey(record.canvasId), record)
+  }
+
+  /** Leaves a record alone that another tab has stored since. */
+  removePending({ canvasId, request }: PendingCanvasRun) {
+    if (this.pending(canvasId)?.request.idempotencyKey === request.idempotencyKey)
+      this.remove(pendingKey(canvasId))
+  }
+
+  removeAll(canvasId: string) {
+    this.remove(draftKey(canvasId))
+    this.remove(pendingKey(canvasId))
+  }
+
+  private load(key: string) {
+    return this.owner() ? this.platform.loadDraft?.(this.owner(), key) : undefined
+  }
+
+  private store(key: string, value: unknown) {
+    this.platform.storeDraft?.(this.owner(), key, value)
+  }
+
+  private remove(key: string) {
+    this.platform.removeDraft?.(this.owner(), key)
+  }
+}

@@ -1,0 +1,176 @@
+import { messageOf } from '@/session/messageOf'
+import { isRefusal, taskIdOf } from '@/session/paidSubmission'
+import { workKey } from '@/session/PaidWorks'
+import { deepCopy } from './boardGraph'
+import { partialRunsPath, runsPath } from './CanvasDrafts'
+import type { CanvasModel } from './CanvasModel'
+import type {
+  CanvasQuote,
+  CanvasRecord,
+  LaunchItem,
+  PartialMode,
+  PartialRunRequest,
+  PendingCanvasRun,
+  RecordId,
+  RunRequest,
+} from './canvasRecords'
+import { graphSignature } from './graphSignature'
+import { partialRunRequest } from './launchRequests'
+
+/** What the held quote is the price of. */
+interface QuotedLaunch {
+  endpoint: string
+  request: RunRequest | PartialRunRequest
+  graphJson: string
+}
+
+/** The service's answers that rule out sending a pending request as it was confirmed. */
+const FINAL_ANSWERS = ['QUOTE_CHANGED', 'CANVAS_DRAFT_CONFLICT']
+
+const isPrice = ({ estimatedCredits, quoteToken }: CanvasQuote) =>
+  Number.isSafeInteger(estimatedCredits) && estimatedCredits >= 0 && Boolean(quoteToken)
+
+/**
+ * The paid way of a run: quoted, confirmed, stored on the device, and only then sent. The service runs an idempotency
+ * key once, so a request whose reply was lost can be sent again.
+ */
+export class CanvasLaunch {
+  #quoted: QuotedLaunch | undefined
+
+  constructor(private readonly model: CanvasModel) {}
+
+  async prepareRun(items?: LaunchItem[]) {
+    const { model } = this
+    if (await this.#saved()) await this.#quote(runsPath(model.id), { items: items ?? model.launchItems() })
+  }
+
+  async preparePartial(startNodeKey: string, mode: PartialMode) {
+    const { model } = this
+    if (!(await this.#saved())) return
+    const { run, currentItem } = model
+    const base = run && currentItem && { runId: run.id, item: currentItem }
+    const request = partialRunRequest(model, model.catalogByKey, { startNodeKey, mode }, base)
+    await this.#quote(partialRunsPath(model.id), request)
+  }
+
+  invalidateQuote() {
+    this.model.quote = undefined
+    this.#quoted = undefined
+  }
+
+  async confirm() {
+    const { model } = this
+    const { quote, canvas, drafts, id } = model
+    const quoted = this.#quoted
+    if (model.busy || model.pending || !quote || !quoted || !canvas) return undefined
+    if (JSON.stringify(model.graph) !== quoted.graphJson) throw new Error('QUOTE_CHANGED')
+    if (!quote.sufficient) throw new Error('INSUFFICIENT_CREDITS')
+    if (quote.unestimatedNodes > 0) throw new Error('canvas.run.unestimated')
+    // Another tab may have left a launch unconfirmed; that one comes first.
+    model.pending = drafts.pending(id)
+    if (model.pending) return undefined
+
+    // A launch that was dropped may still be on its way; asked for again, it goes under the same key.
+    const { paid } = model.library
+    const work = workKey('canvas', quoted.endpoint, quoted.request, graphSignature(model.graph))
+    const idempotencyKey = paid.requestId(work)
+    const record: PendingCanvasRun = {
+      canvasId: id,
+      version: canvas.version,
+      graphJson: quoted.graphJson,
+      endpoint: quoted.endpoint,
+      request: { ...quoted.request, idempotencyKey },
+      authorizedCredits: quote.estimatedCredits,
+    }
+    paid.sending(work, idempotencyKey)
+    drafts.storePending(record)
+    model.pending = record
+    model.pendingVerdict = 'unknown'
+    return model.whileBusy((current) => this.#send(record, quote.quoteToken, current))
+  }
+
+  /** Without a token the service starts nothing: it only names the run, if the request has reached it before. */
+  recover() {
+    return this.#withPending(async (record, current) => {
+      try {
+        return await this.#send(record, '', current)
+      } catch (error) {
+        if (current()) this.model.pendingVerdict = isRefusal(error) ? 'notAccepted' : 'unknown'
+        throw error
+      }
+    })
+  }
+
+  /** Sends the pending request at a new quote, within the credits that were confirmed for it. */
+  requote() {
+    const { model } = this
+    return this.#withPending(async (record, current) => {
+      try {
+        const token = await this.#newToken(record)
+        return current() ? await this.#send(record, token, current) : undefined
+      } catch (error) {
+        const answered = isRefusal(error) || FINAL_ANSWERS.includes(messageOf(error))
+        if (current())
+          model.pendingVerdict = answered && model.pendingVerdict !== 'unknown' ? 'dead' : 'unknown'
+        throw error
+      }
+    })
+  }
+
+  /** Frees a canvas whose request the service neither knows nor will take. */
+  drop() {
+    const { model } = this
+    if (!model.pending || model.busy || model.pendingVerdict !== 'dead') return
+    model.drafts.removePending(model.pending)
+    model.pending = undefined
+  }
+
+  async #saved() {
+    const { model } = this
+    return model.editable && (!model.dirty || (await model.save()))
+  }
+
+  #quote(endpoint: string, request: QuotedLaunch['request']) {
+    const { model } = this
+    const graphJson = JSON.stringify(model.graph)
+    this.invalidateQuote()
+    return model.whileBusy(async (current) => {
+      const quote = await model.library.api<CanvasQuote>(`${endpoint}/quote`, 'POST', request)
+      if (!current()) return
+      if (JSON.stringify(model.graph) !== graphJson || !isPrice(quote)) throw new Error('QUOTE_CHANGED')
+      this.#quoted = { endpoint, request: deepCopy(request), graphJson }
+      model.quote = quote
+    })
+  }
+
+  async #withPending(
+    work: (record: PendingCanvasRun, current: () => boolean) => Promise<string | undefined>,
+  ) {
+    const { pending, busy } = this.model
+    return pending && !busy ? this.model.whileBusy((current) => work(pending, current)) : undefined
+  }
+
+  async #newToken({ canvasId, version, endpoint, request, authorizedCredits }: PendingCanvasRun) {
+    const { library } = this.model
+    const stored = await library.api<CanvasRecord>(`/canvas/${canvasId}`)
+    if (stored.version !== version) throw new Error('CANVAS_DRAFT_CONFLICT')
+    const quote = await library.api<CanvasQuote>(`${endpoint}/quote`, 'POST', request)
+    const fits = isPrice(quote) && quote.sufficient && quote.estimatedCredits <= authorizedCredits
+    if (!fits || quote.unestimatedNodes > 0) throw new Error('QUOTE_CHANGED')
+    return quote.quoteToken
+  }
+
+  async #send(record: PendingCanvasRun, quoteToken: string, current: () => boolean) {
+    const { model } = this
+    const body = { ...record.request, quoteToken }
+    const reply = await model.library.api<{ runId?: RecordId } | null>(record.endpoint, 'POST', body)
+    if (!current()) return undefined
+    if (!reply?.runId) throw new Error('SUBMIT_UNKNOWN')
+    model.library.paid.accepted(record.request.idempotencyKey, taskIdOf(Number(reply.runId)) || 1)
+    model.drafts.removePending(record)
+    model.pending = undefined
+    this.invalidateQuote()
+    await model.showLaunched(reply.runId)
+    return current() ? String(reply.runId) : undefined
+  }
+}

@@ -1,0 +1,220 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { PHONE_NUMBER, reloadedApp, signedInApp, type SignedInApp } from '@/testing/testApp'
+import { fromTemplate, untilStill } from '@/testing/testCanvas'
+import type { CanvasModel } from './CanvasModel'
+import { CANVAS_TEMPLATES } from './canvasTemplates'
+import { inLanguages } from './launchRequests'
+import { awaitsImages } from './runResults'
+
+afterEach(() => void vi.useRealTimers())
+
+async function withTemplate(key: string) {
+  const user = await signedInApp()
+  return { user, service: user.service, canvas: await fromTemplate(user.app, user, key) }
+}
+
+async function reopened({ phone }: SignedInApp, id: string) {
+  const { canvas } = (await reloadedApp(phone)).models
+  await canvas.open(id)
+  return canvas
+}
+
+async function run(canvas: CanvasModel, user: SignedInApp, prepare = canvas.prepareRun()) {
+  await prepare
+  const price = canvas.quote!.estimatedCredits
+  await canvas.confirmRun()
+  await untilStill(canvas, user)
+  return price
+}
+
+const nodeOf = (canvas: CanvasModel, key: string) =>
+  canvas.currentItem!.nodes.find(({ nodeKey }) => nodeKey === key)!
+const dataOf = (canvas: CanvasModel, key: string) => canvas.nodes.find(({ id }) => id === key)!.data
+const states = (canvas: CanvasModel) => canvas.currentItem!.nodes.map(({ state }) => state)
+const setParam = (canvas: CanvasModel, key: string, params: object) =>
+  canvas.updateParams(key, { ...dataOf(canvas, key).params, ...params })
+
+test.each(CANVAS_TEMPLATES.map(({ key }) => key))(
+  'the template %s runs to files, at its quoted price',
+  async (key) => {
+    const { user, service, canvas } = await withTemplate(key)
+    const { balance } = user.account()
+    const price = await run(canvas, user)
+    for (const node of canvas.currentItem!.nodes)
+      if (awaitsImages(node.state)) await canvas.selectImages(node.id, [0, 1])
+    expect([canvas.run!.status, canvas.historical, canvas.dirty]).toEqual(['SUCCESS', false, false])
+    expect(balance - user.account().balance).toBe(price)
+
+    const last = canvas.currentItem!.nodes.at(-1)!
+    const { url } = await canvas.artifactDownload(last.id, 0)
+    expect((await (await service.fetch(url)).blob()).size).toBeGreaterThan(1000)
+    const assets = user.account().assets.length
+    await canvas.saveAllArtifacts(last.id)
+    await canvas.saveArtifact(last.id, 0)
+    expect(user.account().assets).toHaveLength(assets + last.artifacts!.length)
+    expect((await user.app.models.library.work(last.taskId!)).status).toBe(1)
+  },
+)
+
+test('work on the board outlives a reload, saved or not, with its assets', async () => {
+  const { user, canvas } = await withTemplate('dramaRestyle')
+  const { canvas: resumed } = (await reloadedApp(user.phone)).models
+  await resumed.resumeDraft()
+  expect([resumed.graph, dataOf(resumed, 'sourceShot').resourceAssets?.[0]?.name]).toEqual([
+    canvas.graph,
+    'sourceShot.mp4',
+  ])
+
+  await canvas.save()
+  expect([canvas.unsavedDraft, (await reopened(user, canvas.id)).dirty]).toEqual([undefined, false])
+  setParam(canvas, 'restyledShot', { prompt: 'ink' })
+  const again = await reopened(user, canvas.id)
+  expect([again.dirty, again.graph, again.launchItems()]).toEqual([true, canvas.graph, canvas.launchItems()])
+})
+
+test('a draft of another version is never saved over the service’s canvas', async () => {
+  const { user, canvas } = await withTemplate('storyboard')
+  await canvas.save()
+  await user.app.models.library.api(`/canvas/${canvas.id}`, 'PUT', { ...canvas.canvas, name: 'elsewhere' })
+  setParam(canvas, 'motion', { prompt: 'mine' })
+  await expect(canvas.save()).rejects.toMatchObject({ code: 18001 })
+  await canvas.open(canvas.id)
+  await expect(canvas.save()).rejects.toThrow('CANVAS_DRAFT_CONFLICT')
+  await canvas.discardDraft()
+  expect([canvas.draftConflict, canvas.name, canvas.dirty]).toEqual([false, 'elsewhere', false])
+})
+
+test.each([
+  ['the first reload', 0, 'GET'],
+  ['a later reload', 1, 'GET'],
+  ['the reply of an update', 1, 'PUT'],
+])('losing %s makes no second canvas and no conflict', async (_, earlierSaves, method) => {
+  for (const reloads of [false, true]) {
+    const { user, service, canvas } = await withTemplate('storyboard')
+    if (earlierSaves) await canvas.save()
+    setParam(canvas, 'motion', { prompt: 'first' })
+    service.fault({ method, path: '/canvas/*', effect: 'lose-reply' })
+    await expect(canvas.save()).rejects.toThrow()
+    setParam(canvas, 'motion', { prompt: 'second' })
+    const next = reloads ? await reopened(user, canvas.id) : canvas
+    expect(await next.save()).toBe(true)
+    expect(next.canvas!.graphJson).toContain('second')
+    await next.list()
+    expect([next.canvases.length, next.unsavedDraft]).toEqual([1, undefined])
+  }
+})
+
+test('of two canvases that are opened in a row the second stays', async () => {
+  const { user, service, canvas } = await withTemplate('storyboard')
+  await canvas.save()
+  const first = canvas.id
+  await (await fromTemplate(user.app, user, 'productPitch')).save()
+  service.fault({ method: 'GET', path: `/canvas/${first}`, effect: 'delay', ms: 20 })
+  const second = canvas.id
+  await Promise.all([canvas.open(first), canvas.open(second)])
+  expect([canvas.name, canvas.loading]).toEqual(['productPitch', false])
+})
+
+test('a partial run executes and charges its own nodes, in the language of its item', async () => {
+  const { user, service, canvas } = await withTemplate('videoLocalization')
+  const videos = ['a.mp4', 'b.mp4'].map((name) => service.addAsset(PHONE_NUMBER, { name }))
+  canvas.bindAssets('sourceVideo', videos)
+  await run(canvas, user, canvas.prepareRun(inLanguages(canvas.launchItems(), ['translate'], ['ja', 'ko'])))
+  const labels = canvas.run!.items!.map(({ assetName, destLang }) => `${assetName} ${destLang}`)
+  expect(labels).toEqual(['a.mp4 ja', 'a.mp4 ko', 'b.mp4 ja', 'b.mp4 ko'])
+
+  canvas.selectItem(3)
+  await expect(canvas.preparePartial('translate', 'NODE_ONLY')).rejects.toThrow('singleAssetOnly')
+  const { tasks, balance } = user.account()
+  const price = await run(canvas, user, canvas.preparePartial('faceSwap', 'WITH_DOWNSTREAM'))
+  expect(canvas.currentItem).toMatchObject({ assetName: 'b.mp4', destLang: 'ko' })
+  expect(canvas.currentItem!.nodes.map(({ reused }) => reused)).toEqual([true, true, false, false])
+  expect([user.account().tasks.length - tasks.length, balance - user.account().balance]).toEqual([2, price])
+})
+
+test('a run waits for the pick; another pick later leaves the next step out of date', async () => {
+  const { user, canvas } = await withTemplate('storyboard')
+  setParam(canvas, 'concepts', { imageCount: 2 })
+  await run(canvas, user)
+  expect([canvas.run!.status, ...states(canvas)]).toEqual([
+    'AWAITING_SELECTION',
+    'AWAITING_SELECTION',
+    'WAITING',
+  ])
+  await canvas.selectImages(nodeOf(canvas, 'concepts').id, [1])
+  await untilStill(canvas, user)
+  await canvas.selectImages(nodeOf(canvas, 'concepts').id, [0])
+  expect(dataOf(canvas, 'motion')).toMatchObject({ state: 'SUCCESS', stale: true })
+
+  canvas.nodes[0]!.position.x += 50
+  expect(canvas.historical).toBe(false)
+  setParam(canvas, 'motion', { duration: 5 })
+  expect([canvas.historical, canvas.canSelectImages(nodeOf(canvas, 'concepts'))]).toEqual([true, false])
+  await canvas.loadRun(canvas.run!.id)
+  expect(dataOf(canvas, 'motion').mediaUrl).toBeUndefined()
+  await canvas.showMaterials()
+  expect(dataOf(canvas, 'motion').mediaUrl).toBeTruthy()
+})
+
+test('a failed step costs nothing until it is retried, and an erase by hand waits for its region', async () => {
+  const { user, service, canvas } = await withTemplate('videoLocalization')
+  canvas.bindAssets('sourceVideo', [service.addAsset(PHONE_NUMBER, { name: '[fail].mp4' })])
+  setParam(canvas, 'cleanup', { subtitleRemoval: 2 })
+  const { balance } = user.account()
+  const price = await run(canvas, user)
+  expect([...states(canvas), user.account().balance]).toEqual([
+    'FAILED',
+    'SKIPPED',
+    'SKIPPED',
+    'SKIPPED',
+    balance,
+  ])
+
+  await canvas.retryNode(nodeOf(canvas, 'translate').id)
+  await untilStill(canvas, user)
+  const { id, state } = nodeOf(canvas, 'cleanup')
+  expect([state, canvas.run!.status]).toEqual(['AWAITING_INPUT', 'RUNNING'])
+  expect((await service.fetch((await canvas.runtimePreview(id)).previewUrl)).status).toBe(200)
+  await expect(canvas.submitRegions(id, [{ x: 0.9, y: 0, width: 0.5, height: 0.5 }])).rejects.toThrow()
+  await canvas.submitRegions(id, [{ x: 0.1, y: 0, width: 0.5, height: 0.5 }])
+  await untilStill(canvas, user)
+  expect([canvas.run!.status, user.account().balance]).toEqual(['SUCCESS', balance - price])
+})
+
+test('a run is polled while it goes on and is in sight, also after a failed poll', async () => {
+  const { user, service, canvas } = await withTemplate('storyboard')
+  service.clock(0)
+  await canvas.prepareRun()
+  await canvas.confirmRun()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const polls = () => user.sent(`/canvas/runs/${canvas.run!.id}?`)
+  const before = polls()
+  canvas.resume()
+  service.fault({ method: 'GET', path: '/canvas/runs/*', effect: 'status' })
+  await vi.advanceTimersByTimeAsync(4000)
+  await vi.waitUntil(() => canvas.error)
+  await vi.advanceTimersByTimeAsync(4000)
+  await vi.waitUntil(() => !canvas.error)
+  canvas.pause()
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(polls() - before).toBe(2)
+
+  canvas.resume()
+  await canvas.cancelRun()
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect([canvas.run!.status, canvas.runs[0]!.status, polls() - before]).toEqual([
+    'CANCELLED',
+    'CANCELLED',
+    3,
+  ])
+})
+
+test('nobody else reaches a canvas, its runs or its outputs', async () => {
+  const { user, service, canvas } = await withTemplate('storyboard')
+  await run(canvas, user)
+  const { token } = service.signIn('13900139000')
+  const output = `run-nodes/${nodeOf(canvas, 'motion').id}/artifacts/0/download`
+  for (const path of [canvas.id, `runs/${canvas.run!.id}`, output]) {
+    expect((await user.phone.request(`/canvas/${path}`, 'GET', null, token, false)).code).toBe(1004)
+  }
+})

@@ -1,0 +1,393 @@
+import { computed } from 'vue'
+import type { PlatformAdapter } from '@/platform/types'
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import type { AssetKind, AssetRecord } from '@/session/records'
+import * as edits from './boardEdits'
+import { boardToGraph, boundAssetIds, graphToBoard } from './boardGraph'
+import { arrangeNodes } from './boardLayout'
+import { CanvasDrafts, runsPath } from './CanvasDrafts'
+import { CanvasLaunch } from './CanvasLaunch'
+import type {
+  BoardEdge,
+  BoardNode,
+  CanvasDraft,
+  CanvasGraph,
+  CanvasMaterials,
+  CanvasQuote,
+  CanvasRecord,
+  CanvasRun,
+  CanvasRunNode,
+  CanvasRunSummary,
+  CanvasSummary,
+  CatalogEntry,
+  LaunchItem,
+  NodeParams,
+  NodeResource,
+  PartialMode,
+  PendingCanvasRun,
+  RecordId,
+} from './canvasRecords'
+import { CanvasSaving, holdsSent } from './CanvasSaving'
+import { allowsMultiInput } from './connections'
+import { graphSignature, savedSignature } from './graphSignature'
+import { launchItems } from './launchRequests'
+import { loadGraph } from './nodeParams'
+import { RunFollowing, wholeMaterials } from './RunFollowing'
+import { mergeMaterials } from './runResults'
+
+export const MAX_CANVAS_NAME = 128
+const EMPTY_GRAPH: CanvasGraph = { schemaVersion: 3, nodes: [], edges: [] }
+
+/** The user's canvases, and the one that is open: its board, its price and its runs. */
+export class CanvasModel extends Model {
+  canvases: CanvasSummary[] = []
+  catalog: CatalogEntry[] = []
+  /** The editor is shown, not the list. */
+  editing = false
+  loading = false
+  /** Something is being saved, deleted, quoted, launched or changed in a run. */
+  busy = false
+  /** The message of the last list, open, save or poll that failed. */
+  error = ''
+
+  /** None for a canvas that was never saved. */
+  canvas: CanvasRecord | undefined = undefined
+  /** What `open` was last asked for. */
+  targetId = ''
+  targetRunId: RecordId | undefined = undefined
+  name = ''
+  nodes: BoardNode[] = []
+  edges: BoardEdge[] = []
+  schemaVersion = EMPTY_GRAPH.schemaVersion
+  /** Name and graph at the last load or save, as JSON text. */
+  saved = ''
+  /** The device holds a draft that was made on another version. */
+  draftConflict = false
+
+  /** The id of the canvas whose launch sheet is to open once it has loaded. */
+  launchRequested = ''
+  quote: CanvasQuote | undefined = undefined
+  pending: PendingCanvasRun | undefined = undefined
+  /** What the service has said of the pending request: nothing, that it does not know it, and that it won't take it. */
+  pendingVerdict: 'unknown' | 'notAccepted' | 'dead' = 'unknown'
+
+  runs: CanvasRunSummary[] = []
+  /** None while the board shows the latest output of each node. */
+  run: CanvasRun | undefined = undefined
+  runPage = 1
+  itemIndex = 0
+  materials = wholeMaterials()
+
+  readonly drafts: CanvasDrafts
+  /** Whose canvas is open. */
+  #ownerId = 0
+  /** A turn for each canvas that is opened; a new token of the same user does not end it. */
+  readonly #turns = new Latest(() => ({ owner: this.owner(), token: '' }))
+  readonly #saving = new CanvasSaving(this)
+  readonly #launch = new CanvasLaunch(this)
+  readonly #following = new RunFollowing(this)
+  readonly #catalogByKey = computed(() => new Map(this.catalog.map((entry) => [entry.capability, entry])))
+  readonly #graph = computed(() => boardToGraph(this.nodes, this.edges, this.schemaVersion))
+  readonly #content = computed(() => JSON.stringify({ name: this.name, graph: this.graph }))
+  readonly #runSignature = computed(() => savedSignature(this.run?.graphJson))
+  readonly #historical = computed(
+    () => Boolean(this.run) && this.#runSignature.value !== graphSignature(this.graph),
+  )
+
+  constructor(
+    readonly library: AccountLibrary,
+    platform: PlatformAdapter,
+    readonly owner: () => number,
+  ) {
+    super()
+    this.drafts = new CanvasDrafts(platform, owner)
+  }
+
+  get id() {
+    return this.canvas ? String(this.canvas.id) : ''
+  }
+
+  get catalogByKey() {
+    return this.#catalogByKey.value
+  }
+
+  get graph() {
+    return this.#graph.value
+  }
+
+  get multiInput() {
+    return allowsMultiInput(this.schemaVersion)
+  }
+
+  get dirty() {
+    return this.saved !== this.#content.value
+  }
+
+  get editable() {
+    return !this.busy && !this.loading && !this.pending && !(this.targetId && !this.canvas)
+  }
+
+  /** The draft of the canvas that was never saved. */
+  get unsavedDraft() {
+    return this.drafts.draft('')
+  }
+
+  get currentItem() {
+    return this.run?.items?.[this.itemIndex]
+  }
+
+  /** The shown run executed another graph than the one on the board. */
+  get historical() {
+    return this.#historical.value
+  }
+
+  async list() {
+    this.editing = false
+    await this.#whileLoading(async (current) => {
+      const [canvases] = await Promise.all([
+        this.library.api<CanvasSummary[] | null>('/canvas'),
+        this.loadCatalog(),
+      ])
+      if (current()) this.canvases = canvases ?? []
+    })
+  }
+
+  async loadCatalog() {
+    const current = this.follow()
+    const catalog = await this.library.api<CatalogEntry[] | null>('/canvas/node-catalog')
+    if (current()) this.catalog = catalog ?? []
+  }
+
+  async open(canvasId: RecordId, runId?: RecordId) {
+    if (this.busy) return
+    const id = String(canvasId)
+    this.#leaveCanvas()
+    Object.assign(this, { targetId: id, targetRunId: runId, editing: true })
+    await this.#whileLoading(async (current) => {
+      const [record, runs, materials] = await Promise.all([
+        this.library.api<CanvasRecord>(`/canvas/${id}`),
+        this.library.api<CanvasRunSummary[] | null>(runsPath(id)),
+        this.library.api<CanvasMaterials | null>(`/canvas/${id}/materials`),
+        this.loadCatalog(),
+      ])
+      if (!current()) return
+      this.#showRecord(record)
+      this.runs = runs ?? []
+      this.materials = wholeMaterials(materials)
+      this.pending = this.drafts.pending(id)
+      this.nodes = mergeMaterials(this.nodes, this.materials.nodes)
+      await this.#nameAssets()
+      if (current() && runId) await this.loadRun(runId)
+    })
+  }
+
+  /** Starts an unsaved canvas, in place of the one before; gives false when that can't be done now. */
+  newCanvas(name: string, graph = EMPTY_GRAPH) {
+    if (this.busy || this.loading || this.pending) return false
+    this.#leaveCanvas()
+    Object.assign(this, { name, editing: true, launchRequested: '' })
+    this.#ownerId = this.owner()
+    this.setGraph(graph)
+    this.persist()
+    return true
+  }
+
+  async resumeDraft() {
+    const draft = this.unsavedDraft
+    if (!draft || !this.newCanvas(draft.name, draft.graph)) return
+    this.#showDraft(draft)
+    this.persist()
+    await this.#nameAssets()
+  }
+
+  async discardDraft() {
+    if (this.busy || this.pending || !this.id) return
+    this.drafts.removeDraft(this.id)
+    await this.open(this.id)
+  }
+
+  async deleteCanvas(canvasId: RecordId) {
+    if (this.busy || this.pending) return
+    await this.whileBusy(async (current) => {
+      await this.library.api(`/canvas/${canvasId}`, 'DELETE')
+      if (!current()) return
+      this.drafts.removeAll(String(canvasId))
+      this.canvases = this.canvases.filter(({ id }) => String(id) !== String(canvasId))
+    })
+  }
+
+  clear() {
+    this.#leaveCanvas()
+    this.#ownerId = 0
+    Object.assign(this, { canvases: [], catalog: [], launchRequested: '' })
+    Object.assign(this, { loading: false, busy: false, editing: false })
+  }
+
+  setGraph(graph: Partial<CanvasGraph>) {
+    this.schemaVersion = graph.schemaVersion
+    Object.assign(this, graphToBoard(loadGraph(graph)))
+  }
+
+  /** The name or the board was changed: the price no longer holds, and the device keeps the new state. */
+  changed() {
+    if (!this.editable) return
+    this.#launch.invalidateQuote()
+    this.persist()
+  }
+
+  persist() {
+    if (!this.#ownerId || this.#ownerId !== this.owner()) return
+    this.drafts.storeDraft(this.id, {
+      version: this.canvas?.version ?? 0,
+      name: this.name,
+      graph: this.graph,
+      runtimeBindings: edits.runtimeBindings(this),
+      sent: this.#saving.sent,
+    })
+  }
+
+  markSaved() {
+    this.saved = this.#content.value
+  }
+
+  addResource = (type: AssetKind) => this.#edit(() => edits.addResource(this, type))
+  addCapability = (capability: string, intent?: string) =>
+    this.#edit(() => edits.addCapability(this, this.catalogByKey, capability, intent))
+  removeNode = (key: string) => this.#edit(() => edits.removeNode(this, key))
+  connect = (source: string, target: string, targetHandle: string) =>
+    this.#edit(() =>
+      edits.connect(this, { source, target, targetHandle }, this.catalogByKey, this.multiInput),
+    )
+  disconnect = (edgeId: string) => this.#edit(() => edits.disconnect(this, edgeId))
+  updateParams = (key: string, params: NodeParams, intent?: string) =>
+    this.#edit(() => edits.updateParams(this, key, params, intent))
+  bindAssets = (key: string, assets: edits.BoundAsset[]) =>
+    this.#edit(() => edits.bindAssets(this, key, assets))
+  changeResourceType = (key: string, type: AssetKind) =>
+    this.#edit(() => edits.changeResourceType(this, key, type))
+  configureResource = (
+    key: string,
+    bindingMode: NodeResource['bindingMode'],
+    batchMode: NodeResource['batchMode'],
+    name: string,
+  ) => this.#edit(() => edits.configureResource(this, key, { name, bindingMode, batchMode }))
+  arrange = () => this.#edit(() => void (this.nodes = arrangeNodes(this)))
+  save = () => this.#saving.save()
+
+  launchItems = () => launchItems(this, this.catalogByKey)
+  prepareRun = (items?: LaunchItem[]) => this.#launch.prepareRun(items)
+  preparePartial = (startNodeKey: string, mode: PartialMode) =>
+    this.#launch.preparePartial(startNodeKey, mode)
+  invalidateQuote = () => this.#launch.invalidateQuote()
+  /** These three give the id of the run once the service has accepted it. */
+  confirmRun = () => this.#launch.confirm()
+  recoverRun = () => this.#launch.recover()
+  requotePending = () => this.#launch.requote()
+  dropPending = () => this.#launch.drop()
+
+  loadRun = (runId: RecordId, page?: number) => this.#following.load(runId, page)
+  showLaunched = (runId: RecordId) => this.#following.showLaunched(runId)
+  selectItem = (index: number) => this.#following.selectItem(index)
+  showMaterials = () => this.#following.showMaterials()
+  resume = () => this.#following.resume()
+  pause = () => this.#following.pause()
+  canSelectImages = (node: CanvasRunNode) => this.#following.canSelectImages(node)
+  selectImages = (nodeId: RecordId, indices: number[]) => this.#following.selectImages(nodeId, indices)
+  submitRegions = (nodeId: RecordId, normalizedRegions: object[]) =>
+    this.#following.act(`/canvas/run-nodes/${nodeId}/inputs/regions`, { normalizedRegions })
+  retryNode = (nodeId: RecordId) => this.#following.act(`/canvas/runs/${this.run?.id}/nodes/${nodeId}/retry`)
+  cancelRun = () => this.#following.act(`/canvas/runs/${this.run?.id}/cancel`)
+
+  runtimePreview = (nodeId: RecordId) =>
+    this.library.api<{ previewUrl: string }>(`/canvas/run-nodes/${nodeId}/input-preview`)
+  saveArtifact = (nodeId: RecordId, index: number) =>
+    this.library.api(`/canvas/run-nodes/${nodeId}/artifacts/${index}/save`, 'POST')
+  saveAllArtifacts = (nodeId: RecordId) =>
+    this.library.api(`/canvas/run-nodes/${nodeId}/artifacts/save-all`, 'POST')
+  artifactDownload = (nodeId: RecordId, index: number) =>
+    this.library.api<{ url: string; fileName: string }>(
+      `/canvas/run-nodes/${nodeId}/artifacts/${index}/download`,
+    )
+
+  /** A test that is true while the same user has the same canvas open. */
+  follow() {
+    return this.#turns.follow()
+  }
+
+  async whileBusy<T>(work: (current: () => boolean) => Promise<T>) {
+    const current = this.follow()
+    this.busy = true
+    try {
+      return await work(current)
+    } finally {
+      if (current()) this.busy = false
+    }
+  }
+
+  async #whileLoading(work: (current: () => boolean) => Promise<void>) {
+    const current = this.follow()
+    this.#ownerId = this.owner()
+    this.loading = true
+    this.error = ''
+    try {
+      await work(current)
+    } catch (error) {
+      if (!current()) return
+      this.error = messageOf(error)
+      throw error
+    } finally {
+      if (current()) this.loading = false
+    }
+  }
+
+  #edit<T>(change: () => T) {
+    if (!this.editable) return undefined
+    const result = change()
+    this.changed()
+    return result
+  }
+
+  #leaveCanvas() {
+    this.#turns.drop()
+    this.pause()
+    this.invalidateQuote()
+    this.#saving.sent = undefined
+    Object.assign(this, { canvas: undefined, targetId: '', targetRunId: undefined, error: '' })
+    Object.assign(this, { name: '', nodes: [], edges: [], saved: '', draftConflict: false })
+    Object.assign(this, { pending: undefined, pendingVerdict: 'unknown' })
+    Object.assign(this, { runs: [], run: undefined, runPage: 1, itemIndex: 0, materials: wholeMaterials() })
+  }
+
+  /** A draft that was made on this very version wins over it. */
+  #showRecord(record: CanvasRecord) {
+    this.setGraph(JSON.parse(record.graphJson || '{}'))
+    this.canvas = record
+    this.name = record.name
+    this.markSaved()
+    const draft = this.drafts.draft(this.id)
+    if (!draft) return
+    if (draft.version === record.version || holdsSent(record, draft.sent)) this.#showDraft(draft)
+    else this.draftConflict = true
+  }
+
+  #showDraft({ name, graph, runtimeBindings }: CanvasDraft) {
+    this.name = name
+    this.setGraph(graph)
+    edits.restoreRuntimeBindings(this, runtimeBindings)
+  }
+
+  async #nameAssets() {
+    const current = this.follow()
+    const ids = new Set(this.nodes.flatMap(({ data }) => boundAssetIds(data)))
+    const replies = await Promise.allSettled(
+      [...ids].map((id) => this.library.api<AssetRecord>(`/asset/${id}`)),
+    )
+    const assets = replies.flatMap((reply) =>
+      reply.status === 'fulfilled' && reply.value ? [reply.value] : [],
+    )
+    if (current()) edits.nameBoundAssets(this, new Map(assets.map(({ id, name }) => [id, name])))
+  }
+}

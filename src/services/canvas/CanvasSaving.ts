@@ -1,0 +1,86 @@
+import { messageOf } from '@/session/messageOf'
+import { isRefusal } from '@/session/paidSubmission'
+import type { CanvasModel } from './CanvasModel'
+import type { CanvasRecord, RecordId, SentCanvas } from './canvasRecords'
+import { validateGraph } from './validateGraph'
+
+/** The stored canvas is the one that this device sent. */
+export const holdsSent = (record: CanvasRecord, sent?: SentCanvas) =>
+  record.name === sent?.name && record.graphJson === sent.graphJson
+
+/** Brings the open canvas to the service, always on the version that was last loaded. */
+export class CanvasSaving {
+  /** A save that the service may have taken, while the version that it got is not known here. */
+  sent: SentCanvas | undefined = undefined
+
+  constructor(private readonly model: CanvasModel) {}
+
+  /** Gives false when the canvas can't be saved now, or is no longer open. */
+  async save() {
+    const { model } = this
+    if (!model.editable) return false
+    if (model.draftConflict) throw new Error('CANVAS_DRAFT_CONFLICT')
+    const issue = validateGraph(model.graph, model.catalogByKey)
+    if (issue) throw new Error(issue.messageKey)
+    model.error = ''
+    return model.whileBusy(async (current) => {
+      try {
+        await this.#send(current)
+      } catch (error) {
+        if (!current()) return false
+        model.error = messageOf(error)
+        throw error
+      }
+      return current()
+    })
+  }
+
+  async #send(current: () => boolean) {
+    const { model } = this
+    const body = { name: model.name.trim(), graphJson: JSON.stringify(model.graph) }
+    if (!body.name) throw new Error('INVALID_NAME')
+    await (model.id ? this.#update(body, current) : this.#create(body, current))
+    if (!current()) return
+    const record = await this.#read()
+    if (!current()) return
+    model.canvas = record
+    model.markSaved()
+    this.#remember(undefined)
+  }
+
+  async #create(body: SentCanvas, current: () => boolean) {
+    const { model } = this
+    const id = await model.library.api<RecordId>('/canvas', 'POST', { ...body, version: null })
+    if (!current()) return
+    // From now on the canvas has its id, so that no later save makes a second one.
+    model.canvas = { id, ...body, version: 0 }
+    model.drafts.removeDraft('')
+    this.#remember(body)
+  }
+
+  async #update(body: SentCanvas, current: () => boolean) {
+    const { model } = this
+    if (this.sent) {
+      const record = await this.#read()
+      if (!current()) return
+      if (holdsSent(record, this.sent)) model.canvas = record
+    }
+    const before = this.sent
+    this.#remember(body)
+    try {
+      await model.library.api(`/canvas/${model.id}`, 'PUT', { ...body, version: model.canvas?.version })
+    } catch (error) {
+      if (current() && isRefusal(error)) this.#remember(before)
+      throw error
+    }
+  }
+
+  #read() {
+    return this.model.library.api<CanvasRecord>(`/canvas/${this.model.id}`)
+  }
+
+  #remember(sent: SentCanvas | undefined) {
+    this.sent = sent
+    this.model.persist()
+  }
+}

@@ -1,0 +1,165 @@
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { runsPath } from './CanvasDrafts'
+import type { CanvasModel } from './CanvasModel'
+import type { CanvasMaterials, CanvasRun, CanvasRunNode, CanvasRunSummary, RecordId } from './canvasRecords'
+import {
+  awaitsImages,
+  editableNodeData,
+  isRunActive,
+  mergeMaterials,
+  mergeRunItem,
+  RUN_PAGE_SIZE,
+  runInputCount,
+} from './runResults'
+
+const POLL_INTERVAL = 4000
+
+export const wholeMaterials = (reply?: Partial<CanvasMaterials> | null): CanvasMaterials => ({
+  nodes: reply?.nodes ?? [],
+  resources: reply?.resources ?? [],
+})
+
+/** Which results the board shows: those of one run, read again while it goes on, or the latest of each node. */
+export class RunFollowing {
+  readonly #reads = new Latest()
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #visible = false
+  /** The failure of a read that nobody asked for; it goes with the next good one. */
+  #readError = ''
+
+  constructor(private readonly model: CanvasModel) {}
+
+  async load(runId: RecordId, page = 1) {
+    const { model } = this
+    const [sameCanvas, latest] = [model.follow(), this.#reads.begin()]
+    const run = await model.library.api<CanvasRun>(`/canvas/runs/${runId}?page=${page}&size=${RUN_PAGE_SIZE}`)
+    if (!sameCanvas() || !latest()) return
+    if (String(run.canvasId) !== model.id) throw new Error('canvas.partial.missingContext')
+    const reloaded = String(model.run?.id) === String(runId) && model.runPage === page
+    const shownKey = reloaded ? model.currentItem?.itemKey : undefined
+    model.run = run
+    model.runPage = page
+    model.itemIndex = Math.max(0, run.items?.findIndex(({ itemKey }) => itemKey === shownKey) ?? 0)
+    const { status, totalNodes, finishedNodes, errorSummary } = run
+    const row = model.runs.find(({ id }) => String(id) === String(run.id))
+    if (row) Object.assign(row, { status, totalNodes, finishedNodes, errorSummary })
+    if (model.error === this.#readError) model.error = ''
+    this.apply()
+    this.#schedule()
+  }
+
+  /** The run is paid and going, so a read that fails now is no failure of the launch. */
+  async showLaunched(runId: RecordId) {
+    const { model } = this
+    const current = model.follow()
+    model.run = undefined
+    await this.#unasked(() => this.load(runId))
+    await this.#unasked(async () => {
+      const runs = await model.library.api<CanvasRunSummary[] | null>(runsPath(model.id))
+      if (current()) model.runs = runs ?? []
+    })
+    // What was out of date may be up to date now.
+    await this.#unasked(() => this.#refreshMaterials())
+  }
+
+  apply() {
+    const { nodes, historical, currentItem, materials } = this.model
+    for (const node of nodes) {
+      const result = currentItem?.nodes.find(
+        ({ nodeKey, capability }) => nodeKey === node.id && capability === node.data.capability,
+      )
+      const stale = materials.nodes.find(({ nodeKey }) => nodeKey === node.id)?.stale
+      if (historical) node.data = editableNodeData(node.data)
+      else if (result) node.data = mergeRunItem(node.data, result, { stale })
+    }
+  }
+
+  selectItem(index: number) {
+    if (!this.model.run?.items?.[index]) return
+    this.model.itemIndex = index
+    this.apply()
+  }
+
+  async showMaterials() {
+    const { model } = this
+    const [sameCanvas, latest] = [model.follow(), this.#reads.begin()]
+    clearTimeout(this.#timer)
+    model.run = undefined
+    const materials = await this.#readMaterials()
+    if (!sameCanvas() || !latest()) return
+    model.materials = materials
+    model.nodes = mergeMaterials(model.nodes, materials.nodes)
+  }
+
+  canSelectImages({ state }: CanvasRunNode) {
+    const { pending, historical, run, editable } = this.model
+    if (pending || historical) return false
+    return awaitsImages(state) || (state === 'SUCCESS' && runInputCount(run) === 1 && editable)
+  }
+
+  async selectImages(nodeId: RecordId, indices: number[]) {
+    if (this.model.pending) return
+    await this.act(`/canvas/run-nodes/${nodeId}/select`, { indices }, () => this.#refreshMaterials())
+  }
+
+  /** Changes the shown run and reads it again. */
+  async act(path: string, body?: object, afterwards?: () => Promise<void>) {
+    const { model } = this
+    const { run, busy } = model
+    if (busy || !run) return
+    await model.whileBusy(async (current) => {
+      await model.library.api(path, 'POST', body)
+      if (current()) await this.load(run.id)
+      if (current()) await afterwards?.()
+    })
+  }
+
+  resume() {
+    this.#visible = true
+    this.#schedule()
+  }
+
+  pause() {
+    this.#visible = false
+    clearTimeout(this.#timer)
+  }
+
+  #schedule() {
+    const { model } = this
+    const { run } = model
+    clearTimeout(this.#timer)
+    if (!this.#visible || !run || !isRunActive(run.status)) return
+    this.#timer = setTimeout(() => void this.#poll(run.id), POLL_INTERVAL)
+  }
+
+  async #poll(runId: RecordId) {
+    const { model } = this
+    const current = model.follow()
+    await this.#unasked(() => this.load(runId, model.runPage))
+    if (!current()) return
+    this.#schedule()
+    if (model.run && !isRunActive(model.run.status)) await this.#unasked(() => this.#refreshMaterials())
+  }
+
+  async #unasked(read: () => Promise<void>) {
+    const current = this.model.follow()
+    try {
+      await read()
+    } catch (error) {
+      if (current()) this.model.error = this.#readError = messageOf(error)
+    }
+  }
+
+  async #refreshMaterials() {
+    const current = this.model.follow()
+    const materials = await this.#readMaterials()
+    if (!current()) return
+    this.model.materials = materials
+    this.apply()
+  }
+
+  async #readMaterials() {
+    return wholeMaterials(await this.model.library.api<CanvasMaterials>(`/canvas/${this.model.id}/materials`))
+  }
+}
