@@ -1,4 +1,3 @@
-import { ServiceError } from '@/platform/ServiceError'
 import type { PlatformAdapter } from '@/platform/types'
 import { MediaImport } from '@/services/tasks/MediaImport'
 import type { AccountLibrary } from '@/session/AccountLibrary'
@@ -107,16 +106,9 @@ export class AvatarStore extends Model {
     this.loading = true
     this.error = ''
     try {
-      const reply = await this.platform.request<AvatarConfig>(
-        '/avatar/config',
-        'GET',
-        undefined,
-        this.session().token,
-        false,
-      )
+      const config = await this.library.browse<AvatarConfig>('/avatar/config')
       if (!current()) return
-      if (reply.code !== 0) throw new ServiceError(reply.code, reply.message)
-      this.config = reply.result
+      this.config = config
       if (!this.config.aspectRatios.includes(this.ratio)) this.ratio = this.config.aspectRatios[0] ?? ''
       await this.restore()
     } catch (error) {
