@@ -1,6 +1,7 @@
 import type { Task, User } from '../records.ts'
 import { Refusal } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { withoutFinalMarks } from './translate.ts'
 
 /** The assets that were made of results: one a task, with a file of its own, so that either can be deleted. */
 export class ResultAssets {
@@ -14,7 +15,7 @@ export class ResultAssets {
     if (existing) return existing
     if (!resultFileId) throw new Refusal('resultNotReady')
     const { format, data } = files.get(user, resultFileId)
-    const name = `${plan.name}.${format}`
+    const name = `${withoutFinalMarks(plan.name)}.${format}`
     const asset = library.addAsset(user, files.share(user, name, format, data!), name, seconds)
     this.#assetIds.set(id, asset.id)
     return asset

@@ -46,8 +46,7 @@ export class AvatarTool extends Feature {
     if (!flow.owner) return
     const { pending } = avatar.speech
     if (pending) await avatarSpeech.refill(pending.input)
-    await avatarSpeech.loadVoices()
-    await avatarSpeech.estimate()
+    await avatarSpeech.open()
     runner.schedule()
   }
 

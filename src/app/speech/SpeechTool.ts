@@ -1,4 +1,3 @@
-import { voiceDisplayName } from '@/services/speech/voiceLabels'
 import { TOOL_CATALOG } from '@/session/catalog'
 import type { VoiceRecord, WorkRecord } from '@/session/records'
 import { SPEECH } from '@/session/taskTypes'
@@ -21,10 +20,6 @@ export class SpeechTool extends Feature {
     title: () => this.app.t(TOOL.key),
     keyboardHeight: () => this.state.speechKeyboardHeight,
 
-    enter: (way) => {
-      if (way === 'back') void this.app.models.speech.estimate()
-    },
-
     leave: () => {
       this.state.speechSettingsOpen = false
       this.state.speechRetryOpen = false
@@ -32,7 +27,7 @@ export class SpeechTool extends Feature {
     },
 
     signedIn: async () => {
-      if (await this.app.tools.freeWorkbench()) await this.#load()
+      if (await this.app.tools.freeWorkbench()) await this.app.models.speech.open()
     },
 
     sheets: () => [[this.app.state.submitConfirm, () => (this.app.state.submitConfirm = false)]],
@@ -40,7 +35,7 @@ export class SpeechTool extends Feature {
     openTool: async () => {
       if (!(await this.app.tools.freeWorkbench())) return
       this.#show()
-      if (this.app.requireSignIn()) await this.#load()
+      if (this.app.requireSignIn()) await this.app.models.speech.open()
     },
 
     submission: () => {
@@ -49,7 +44,7 @@ export class SpeechTool extends Feature {
       const missing = text.trim() ? !voice && 'chooseVoicePrompt' : 'speechInputFirst'
       return {
         tool: t(TOOL.key),
-        subject: voice ? voiceDisplayName(voice, state.locale) : '',
+        subject: (state.locale === 'en-US' && voice?.nameEn) || (voice?.name ?? ''),
         credits: quote?.credits,
         pricing: quoting,
         label: t(missing || 'startSpeech'),
@@ -151,12 +146,6 @@ export class SpeechTool extends Feature {
     const { flow, speech } = this.app.models
     this.#show()
     if (flow.pendingSpeechSubmission) void speech.refill(flow.pendingSpeechSubmission)
-  }
-
-  async #load() {
-    const { speech } = this.app.models
-    await speech.loadVoices()
-    await speech.estimate()
   }
 
   async #pay(send: () => Promise<void>) {

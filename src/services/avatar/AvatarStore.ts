@@ -252,11 +252,13 @@ export class AvatarStore extends Model {
     return this.#paid(this.video.sendAgain())
   }
 
-  /** Gives up a video that the service has refused twice. */
+  /** Gives up a video that the service has refused twice; gives its task when another tab has got one meanwhile. */
   async giveUpVideo() {
-    if (!this.video.refused || this.video.busy) throw new Error('SUBMIT_UNKNOWN')
+    const { pending, refused, busy } = this.video
+    if (!pending || !refused || busy) throw new Error('SUBMIT_UNKNOWN')
     this.video.drop()
     await this.prepareQuote()
+    return this.library.paid.taskOf(pending.idempotencyKey)
   }
 
   /** Configuration, mode and ratio stay for whoever signs in next; so do the records on the device. */

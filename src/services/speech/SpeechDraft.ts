@@ -204,6 +204,12 @@ export class SpeechDraft extends Model implements SpeechContent {
     await this.#withVoice(job.timbre, (voice) => this.update({ voice }))
   }
 
+  /** What a screen needs when it opens. A voice that is being chosen meanwhile brings its own quote. */
+  async open() {
+    await this.loadVoices()
+    if (this.valid) await this.estimate()
+  }
+
   async loadVoices(source: VoiceSource = this.voicePages.source, more = false) {
     this.error = ''
     await this.voicePages.load(source, more).catch((error: unknown) => (this.error = messageOf(error)))
@@ -239,6 +245,11 @@ export class SpeechDraft extends Model implements SpeechContent {
     } finally {
       if (current()) this.quoting = false
     }
+  }
+
+  /** Asks for the quote that a change has dropped, unless that is under way or has just failed. */
+  async ensureQuote() {
+    if (this.valid && !this.locked && !this.quote && !this.quoting && !this.error) await this.estimate()
   }
 
   async submit(credits: number) {

@@ -1,0 +1,79 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './app'
+
+const topSheet = (page: Page) => page.getByRole('dialog').last()
+const inSheet = (page: Page, name: string | RegExp) =>
+  topSheet(page).getByRole('button', { name, exact: true }).first()
+
+/** From the settings sheet to the first voice of the library, and back. */
+async function chooseVoice(page: Page) {
+  await inSheet(page, /请选择音色/).click()
+  await inSheet(page, '确认').click()
+  await inSheet(page, '试听').waitFor()
+}
+
+test('a script is given a voice and tones, spoken, heard in the history and loaded again', async ({
+  app,
+  page,
+}) => {
+  await app.open()
+  await app.signIn()
+  await app.service.speed(20)
+  await app.openTool('文本转语音')
+  const script = page.getByRole('textbox', { name: '文稿', exact: true })
+  await page.getByRole('tab', { name: '中文稿翻译配音' }).click()
+  await page.getByRole('textbox', { name: '原始文案' }).fill('大家好。新品上市。')
+  await script.click()
+  await expect(script).toHaveValue('大家好。新品上市。')
+  await app.look('.source-copy')
+
+  await app.tap(/音色与设置/)
+  await chooseVoice(page)
+  await app.look('.settings-pane')
+  await inSheet(page, '分句语气').click()
+  await page.getByRole('group', { name: '新品上市。' }).getByRole('button', { name: '开心' }).click()
+  await app.look('.sentence')
+  await inSheet(page, '确认').click()
+  await inSheet(page, '生成配音').click()
+  await page.locator('.confirm-sheet').getByRole('button', { name: '确认' }).click()
+  await page.getByRole('button', { name: '导出音频' }).waitFor()
+
+  await app.tap('返回')
+  await app.tap('新配音')
+  await script.fill('别的文稿')
+  await app.ready()
+  await app.tap(/音色与设置/)
+  await page.getByRole('tab', { name: '历史' }).click()
+  await inSheet(page, '试听').click()
+  await inSheet(page, '停止').waitFor()
+  await app.look('.history-pane')
+  await inSheet(page, /^大家好/).click()
+  await inSheet(page, '确认').click()
+  await expect(script).toHaveValue('大家好。新品上市。')
+  expect((await app.service.state(app.phone)).ledger.filter(({ amount }) => amount === -1)).toHaveLength(1)
+})
+
+test('a picture and a script become a video that lasts as long as the speech', async ({ app, page }) => {
+  await app.open({ theme: 'dark' })
+  await app.signIn()
+  await app.service.speed(1000)
+  await app.openTool('数字人')
+  await app.pick(() => app.tap('上传图片'), 'portrait.jpg')
+  await page.getByRole('button', { name: '匹配原图 · 1:1' }).waitFor()
+  await page.getByRole('textbox', { name: '文稿' }).fill('大家好，今天给大家介绍一款新产品。')
+  await app.tap(/请选择音色/)
+  await chooseVoice(page)
+  await inSheet(page, '生成配音').click()
+  await page.getByRole('button', { name: /试听音频/ }).waitFor()
+  await app.look('.price')
+
+  await app.service.fault({ method: 'POST', path: '/avatar', effect: 'lose-reply' })
+  await app.tap('生成视频')
+  await inSheet(page, '确认').click()
+  await app.look('.page-error')
+  await app.tap('确认上次提交')
+  const seconds = () =>
+    page.locator('video').evaluate((video: HTMLVideoElement) => Math.round(video.duration))
+  await expect.poll(seconds).toBe(4)
+  expect((await app.service.state(app.phone)).tasks.filter(({ taskType }) => taskType === 24)).toHaveLength(1)
+})
