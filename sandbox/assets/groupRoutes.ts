@@ -54,7 +54,8 @@ export function projectRoutes(sandbox: Sandbox) {
     const role = sandbox.library.role(userOf(context), idOf(context))
     const body = await bodyOf(context)
     const timbreId = body.optionalWhole('timbreId') || null
-    const timbreName = sandbox.part(Voices).find(userOf(context), timbreId)?.name ?? ''
+    const voice = sandbox.part(Voices).find(userOf(context), timbreId)
+    const timbreName = (languageOf(context) === 'en' && voice?.nameEn) || (voice?.name ?? '')
     Object.assign(role, { name: body.text('name').trim(), timbreId, timbreName })
     return ok(context)
   })
