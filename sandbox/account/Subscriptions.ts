@@ -35,6 +35,7 @@ export class Subscriptions {
   /** Credits arrive at once, also those of a renewal. */
   deliver(user: User, item: Item, type: 'purchase' | 'grant') {
     const slots = this.sandbox.part(Voices).slots(user)
+    if (type === 'purchase') this.sandbox.part(Voices).restore(user, this.endOf(user, item))
     if (item.credits)
       this.sandbox.credits.raise(user, type, item.credits, item.level ? 'plan' : 'packs', item.names[0])
     if (!item.level) slots.packs += item.voices

@@ -97,7 +97,9 @@ export class Voices {
 
   /** A purchase brings expired voices back, and keeps them until this time. */
   restore(user: User, until: number) {
-    for (const voice of this.of(user).filter(({ expireTime }) => expireTime)) {
+    for (const voice of this.of(user).filter(
+      ({ expireTime }) => expireTime && expireTime < serviceTime(until),
+    )) {
       Object.assign(voice, { retentionExpired: false, deleteTime: null, expireTime: serviceTime(until) })
     }
   }
