@@ -12,7 +12,7 @@ export interface Controls {
   clearFaults: () => void
   deliver: () => Promise<void>
   expire: (phone: string) => void
-  fill: (phone: string, counts: { assets?: number; works?: number }) => void
+  fill: (phone: string, counts: { assets?: number; works?: number; rows?: number }) => void
   clock: (speed: number) => void
   reset: () => void
 }
@@ -56,11 +56,12 @@ export function controlRoutes(service: Controls) {
   })
   routes.post('/fill', async (context) => {
     const input = new Input(await context.req.json())
-    const [assets, works] = [
+    const [assets, works, rows] = [
       input.optionalWhole('assets', { max: 5000 }),
       input.optionalWhole('works', { max: 5000 }),
+      input.optionalWhole('rows', { max: 20_000 }),
     ]
-    service.fill(input.text('phone'), { assets, works })
+    service.fill(input.text('phone'), { assets, works, rows })
     return context.json(done)
   })
   routes.post('/clock', async (context) => {

@@ -2,6 +2,7 @@ import { account } from './account/index.ts'
 import { assets } from './assets/index.ts'
 import { avatar } from './avatar/index.ts'
 import { canvas } from './canvas/index.ts'
+import { editor } from './editor/index.ts'
 import type { Feature } from './Feature.ts'
 import { generation } from './generation/index.ts'
 import { signIn } from './signIn/index.ts'
@@ -23,6 +24,7 @@ export const FEATURES: Feature[] = [
   avatar,
   generation,
   canvas,
+  editor,
   // Last, since "/task/:id" takes every name.
   works,
 ]

@@ -109,6 +109,8 @@ export interface Task {
   /** 0 running, 1 succeeded, 2 failed, 3 expired, 4 cancelled. */
   status: number
   castStatus?: number
+  /** What the speakers say and in which voices, once their roles are confirmed. */
+  castLines?: { bg: number; eg: number; text: string; timbreId: string }[]
   startedAt: number
   length: number
   attempts: number

@@ -2,6 +2,8 @@ import { Hono } from 'hono'
 import { serviceTime } from './clock.ts'
 import { controlRoutes, ownOriginOnly } from './controls.ts'
 import { describeAsset, describeTask } from './describe.ts'
+import { addProject, type SampleProject } from './editor/sampleProjects.ts'
+import { signedDownloadRoutes } from './editor/SignedDownloads.ts'
 import { Faults, type Fault, ConnectionCut } from './Faults.ts'
 import { FEATURES } from './features.ts'
 import { FILES_PATH } from './Files.ts'
@@ -101,13 +103,17 @@ export function createService(options: SandboxOptions = {}) {
       const { user } = sandbox.welcome(phone)
       return describeAsset(sandbox, user, addTestAsset(sandbox, user, asset))
     },
+    /** A finished translation that opens in the editor; gives its task's id. */
+    addProject: (phone: string, sample?: SampleProject) =>
+      addProject(sandbox, sandbox.welcome(phone).user, sample),
     expire(phone: string) {
       const user = sandbox.accounts.byPhone(phone)
       if (user) sandbox.accounts.expire(user)
     },
     /** Fills the user's library, for trying long lists. */
-    fill(phone: string, counts: { assets?: number; works?: number }) {
+    fill(phone: string, counts: { assets?: number; works?: number; rows?: number }) {
       fillLibrary(sandbox, sandbox.welcome(phone).user, counts)
+      if (counts.rows) service.addProject(phone, { rows: counts.rows })
     },
     clock: (speed: number) => sandbox.clock.run(speed),
     reset() {
@@ -144,6 +150,7 @@ export function createService(options: SandboxOptions = {}) {
   const app = new Hono<ServiceEnv>()
   app.route(PREFIX, api)
   app.route(FILES_PATH, storageRoutes(sandbox))
+  app.route(FILES_PATH, signedDownloadRoutes(sandbox))
   app.route(SITE_PATH, siteRoutes())
   app.route(SITE_PATH, exampleRoutes())
   app.use('/sandbox/*', ownOriginOnly)

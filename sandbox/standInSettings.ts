@@ -1,7 +1,9 @@
 import type { Plugin } from 'vite'
 import { WECHAT_APP_ID } from './account/Orders.ts'
+import { STORAGE_HOST } from './editor/SignedDownloads.ts'
 
 const SETTINGS = {
+  VITE_LOCAL_STORAGE_HOST: STORAGE_HOST,
   VITE_STAND_IN_APPS: 'true',
   VITE_WECHAT_APP_ID: WECHAT_APP_ID,
   VITE_WECHAT_LOGIN_PLATFORMS: 'android',
@@ -10,8 +12,8 @@ const SETTINGS = {
 }
 
 /**
- * Switches payments and WeChat on, with their stand-ins, where the app talks to the local service: in development and
- * in the mode "sandbox", whose build has a folder of its own so that nobody ships it.
+ * Switches on the stand-ins of payments, WeChat and the storage where the app talks to the local service: in development
+ * and in the mode "sandbox", whose build has a folder of its own so that nobody ships it.
  */
 export const standInSettings = (serviceUrl = ''): Plugin => ({
   name: 'wembix-stand-in-settings',

@@ -10,6 +10,8 @@ interface ImportMetaEnv {
   readonly VITE_SERVICE_BASE_URL?: string
   /** The public website's address, for its legal pages and the sign-up link. */
   readonly VITE_WEBSITE_URL?: string
+  /** A storage host whose files the page's own origin serves; set only beside the local service. */
+  readonly VITE_LOCAL_STORAGE_HOST?: string
   /** The host of the service's static pictures. */
   readonly VITE_STATIC_URL?: string
   /** "wx" and 16 lower-case hexadecimal digits. */

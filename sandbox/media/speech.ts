@@ -84,7 +84,8 @@ function resonator(frequency: number, width: number) {
   }
 }
 
-function wavHeader(size: number) {
+/** For so many bytes of 16-bit mono sound at 16 kHz. */
+export function wavHeader(size: number) {
   const header = Buffer.alloc(44)
   header.write('RIFF', 0, 'latin1')
   header.writeUInt32LE(36 + size, 4)

@@ -24,6 +24,8 @@ export function applyLegacySynthesisResult(
   project.tracks[key] = {
     children: [],
     volume: 1,
+    // A timeline of mixed modes could never be dubbed again.
+    actualPlacementMode: Object.values(project.tracks)[0]?.actualPlacementMode,
     ...project.tracks[key],
     bg: start,
     eg: end,

@@ -1,3 +1,4 @@
+import { inOneTab } from '@/session/inOneTab'
 import { workKey } from '@/session/PaidWorks'
 import { payloadText } from '../editorConfigPayload'
 import type { EditorSession, Valid } from '../EditorSession'
@@ -17,16 +18,21 @@ export async function confirmSynthesis(editor: EditorSession, requests: Synthesi
   editor.synthesis = null
   editor.batchingSynthesis = true
   try {
-    for (const approved of requests) {
-      if (approved._legacy) await checkUnchangedOnService(editor, valid)
-      if (!valid() || editor.uncertain || meetsOpenRecord(editor)) return
-      const request = underKnownId(editor, renewed(editor, approved))
-      storeSynthesis(editor, request)
-      editor.pendingSynthesis = request
-      await settleSynthesis(editor)
-    }
+    const lock = `wembix-dubbing:${editor.ownerId}:${editor.taskId}`
+    if (!(await inOneTab(lock, () => sendEach(editor, requests, valid)))) throw new Error(CONFLICT)
   } finally {
     if (valid()) editor.batchingSynthesis = false
+  }
+}
+
+async function sendEach(editor: EditorSession, requests: SynthesisRequest[], valid: Valid) {
+  for (const approved of requests) {
+    if (approved._legacy) await checkUnchangedOnService(editor, valid)
+    if (!valid() || editor.uncertain || meetsOpenRecord(editor)) return
+    const request = underKnownId(editor, renewed(editor, approved))
+    storeSynthesis(editor, request)
+    editor.pendingSynthesis = request
+    await settleSynthesis(editor)
   }
 }
 

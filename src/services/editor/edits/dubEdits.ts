@@ -12,7 +12,8 @@ const VOLUMES = { min: 0, max: 2 }
 /** What adding up fractions may put past the video's end. */
 const END_TOLERANCE_MS = 1
 
-export type VoiceChoice = Pick<VoiceRecord, 'id'> & Partial<Pick<VoiceRecord, 'supportedLanguages' | 'lang'>>
+export type VoiceChoice = Pick<VoiceRecord, 'id'> &
+  Partial<Pick<VoiceRecord, 'supportedLanguages' | 'lang' | 'name' | 'nameEn'>>
 
 const allowed = (value: number | null | undefined, { min, max }: typeof SPEEDS) =>
   value == null || (value >= min && value <= max)
@@ -43,7 +44,9 @@ export function assignVoice(project: EditorProject, index: number, voice: VoiceC
   if (!languages.includes(String(task.destLang))) throw new Error('INVALID_VOICE_LANGUAGE')
   const timbre = voice.id
   const giveVoice = (row: SubtitleRow) => {
-    if (voiceOfRow(project, row) !== timbre) row.ttsText = ''
+    if (voiceOfRow(project, row) !== timbre) {
+      Object.assign(row, { ttsText: '', timbreName: voice.name, timbreNameEn: voice.nameEn })
+    }
     row.timbre = timbre
   }
   if (isSingleVoiceTask(task)) {

@@ -1,0 +1,151 @@
+import { expect, test } from 'vitest'
+import type { AppController } from '@/app/AppController'
+import { sweepFaults } from '@/testing/sweepFaults'
+import { PHONE_NUMBER, type SignedInApp } from '@/testing/testApp'
+import { dubPendingRows, openedEditor, targetTexts, testDownloader, testEditor } from '@/testing/testEditor'
+import type { EditorSession } from '../EditorSession'
+
+const NEW_TEXTS = ['One.', 'Two.', 'Three.']
+const LEGACY = { rows: 4, legacy: true }
+const COMPOSE = { method: 'POST', path: '/task/*/compose-segment' }
+
+const editors = new WeakMap<AppController, EditorSession>()
+
+/** The user's one translation, open in this run of the app. */
+async function editorOf(app: AppController, { service, account }: SignedInApp) {
+  const taskId = account().tasks[0]!.id
+  if (!editors.has(app))
+    editors.set(app, await openedEditor(app.models.library, testDownloader(service), taskId))
+  return editors.get(app)!
+}
+
+const quietly = (action: Promise<unknown>) => action.catch(() => {})
+
+sweepFaults({
+  name: 'dubbing three edited rows again',
+  expected: NEW_TEXTS.length,
+  async prepare(app, user) {
+    user.service.addProject(PHONE_NUMBER, { rows: 3 })
+    const editor = await editorOf(app, user)
+    NEW_TEXTS.forEach((text, row) => editor.text(row, 'target', text))
+  },
+  start: async (app, user) => quietly(dubPendingRows(await editorOf(app, user))),
+  waysOut: {
+    async 'check status'(app, user) {
+      await (await editorOf(app, user)).recoverSynthesis()
+    },
+    async 'give up after a refusal'(app, user) {
+      const editor = await editorOf(app, user)
+      user.service.fault({ method: '*', path: '*', effect: 'refuse' })
+      await quietly(editor.recoverSynthesis())
+      user.service.clearFaults()
+      editor.giveUpSynthesis()
+      await editor.open(editor.taskId)
+    },
+  },
+  async again(app, user) {
+    const editor = await editorOf(app, user)
+    expect(targetTexts(editor)).toEqual(NEW_TEXTS)
+    await dubPendingRows(editor)
+    expect(editor.staleAudio).toBe(false)
+  },
+})
+
+const EFFECTS = ['lose-reply', 'never-arrives', 'refuse', 'hold'] as const
+
+test.each(EFFECTS)(
+  'without a plan, no request is sent twice and no edit lost, whatever meets "%s"',
+  async (effect) => {
+    // The save and its reload, the check, the dubbing, and its save and reload.
+    for (let skip = 0; skip < 6; skip++) {
+      const { editor, service, reopened, charges } = await testEditor(LEGACY, { editor: undefined })
+      editor.text(0, 'target', 'One.')
+      service.fault({ method: '*', path: '*', effect, skip })
+      await expect(dubPendingRows(editor)).rejects.toThrow()
+
+      const after = await reopened()
+      await quietly(after.recoverSynthesis())
+      after.closeLegacySynthesis()
+      await service.deliver()
+      const reachedService = skip > 3 || (skip === 3 && ['lose-reply', 'hold'].includes(effect))
+      expect(
+        [targetTexts(after)[0], after.editable, after.staleAudio, charges()],
+        `request ${skip + 1}`,
+      ).toEqual(['One.', true, skip <= 3, Number(reachedService)])
+    }
+  },
+)
+
+test.each([{ rows: 4 }, LEGACY])(
+  'a second tab does not pay again for what the first has dubbed (%o)',
+  async (sample) => {
+    const { editor, reopened, charges, service } = await testEditor(sample)
+    editor.text(0, 'target', 'One.')
+    await editor.preparePendingSynthesis()
+    const [meanwhile, later] = [await reopened(), await reopened()]
+
+    service.fault({ ...COMPOSE, effect: 'delay', ms: 0 })
+    await Promise.all([editor.confirmAllSynthesis(), quietly(dubPendingRows(meanwhile))])
+    await quietly(dubPendingRows(later))
+    expect(charges()).toBe(1)
+  },
+)
+
+test('nothing is sent when the device cannot keep the record', async () => {
+  const { editor, phone, sent } = await testEditor(LEGACY)
+  editor.text(0, 'target', 'One.')
+  phone.storeDraft = () => {
+    throw new Error('full')
+  }
+  await expect(dubPendingRows(editor)).rejects.toThrow('full')
+  expect([sent('/compose-segment'), editor.pendingSynthesis, editor.editable]).toEqual([[], null, true])
+})
+
+test('audio that arrives after the user has left is placed at the next visit', async () => {
+  const { editor, phone, reopened, charges } = await testEditor(LEGACY)
+  const { request } = phone
+  phone.request = (path, ...rest) => {
+    if (path.endsWith('/compose-segment')) queueMicrotask(() => editor.clear())
+    return request(path, ...rest)
+  }
+  editor.text(0, 'target', 'One.')
+  await dubPendingRows(editor)
+  const after = await reopened()
+  await after.recoverSynthesis()
+  expect([after.staleAudio, after.editable, charges()]).toEqual([false, true, 1])
+})
+
+test('audio that awaits a place is aligned and settled without a second charge', async () => {
+  const { editor, reopened, charges } = await testEditor()
+  editor.text(1, 'target', 'This one is long. [fit]')
+  await expect(dubPendingRows(editor)).rejects.toMatchObject({ code: 211407 })
+  const after = await reopened()
+  await expect(after.recoverSynthesis()).rejects.toMatchObject({ code: 211407 })
+  expect([after.pendingSynthesis?._fitPending, after.recoveryFailure]).toEqual([true, 'unknown'])
+  after.giveUpSynthesis()
+  await after.recoverSynthesisFit()
+  expect([after.pendingSynthesis, after.editable, after.staleAudio, charges()]).toEqual([
+    null,
+    true,
+    false,
+    1,
+  ])
+  expect(await after.exportVideo()).toBe(true)
+})
+
+test.each([
+  ['too fast', LEGACY, 'word '.repeat(80), 'EDITOR_AUDIO_SPEED_LIMIT'],
+  ['refused', { rows: 4 }, '[fail]', /./],
+])(
+  'a dubbing that is %s for good can be given up, and its row is pending again',
+  async (_, sample, text, failure) => {
+    const { editor, reopened } = await testEditor(sample)
+    editor.text(0, 'target', text)
+    await expect(dubPendingRows(editor)).rejects.toThrow(failure)
+    await expect(editor.recoverSynthesis()).rejects.toThrow(failure)
+    expect(editor.recoveryHopeless).toBe(true)
+    editor.giveUpSynthesis()
+    const after = await reopened()
+    expect([after.editable, after.pendingAudioIndices]).toEqual([true, [0]])
+  },
+)
