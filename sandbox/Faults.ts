@@ -1,7 +1,7 @@
 import { FILES_PATH } from './Files.ts'
 
 /** A request that meets "hold" looks lost to its sender, and arrives when the service is told to deliver it. */
-const EFFECTS = ['lose-reply', 'never-arrives', 'hold', 'refuse', 'delay', 'status'] as const
+const EFFECTS = ['lose-reply', 'never-arrives', 'hold', 'refuse', 'delay', 'status', 'cut'] as const
 
 export interface Fault {
   method: string
@@ -16,6 +16,8 @@ export interface Fault {
   message?: string
   ms?: number
   status?: number
+  /** After how many events "cut" ends a stream. */
+  events?: number
 }
 
 /** The connection ended without a reply. Fails as a browser's own request does. */

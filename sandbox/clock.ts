@@ -9,6 +9,12 @@ export class TaskClock {
     return this.#elapsed + (performance.now() - this.#since) * this.#speed
   }
 
+  /** Lets so much of its time pass; a stopped clock doesn't hold anybody up for good. */
+  async wait(ms: number) {
+    const real = ms / (this.#speed || 1)
+    if (real >= 1) await new Promise((resolve) => setTimeout(resolve, real))
+  }
+
   run(speed: number) {
     this.#elapsed = this.now()
     this.#since = performance.now()

@@ -1,4 +1,5 @@
 import { account } from './account/index.ts'
+import { agent } from './agent/index.ts'
 import { assets } from './assets/index.ts'
 import { avatar } from './avatar/index.ts'
 import { canvas } from './canvas/index.ts'
@@ -7,6 +8,7 @@ import type { Feature } from './Feature.ts'
 import { generation } from './generation/index.ts'
 import { signIn } from './signIn/index.ts'
 import { speech } from './speech/index.ts'
+import { support } from './support/index.ts'
 import { uploads } from './uploads/index.ts'
 import { videoTools } from './videoTools/index.ts'
 import { voices } from './voices/index.ts'
@@ -25,6 +27,8 @@ export const FEATURES: Feature[] = [
   generation,
   canvas,
   editor,
+  agent,
+  support,
   // Last, since "/task/:id" takes every name.
   works,
 ]

@@ -4,6 +4,7 @@ import { controlRoutes, ownOriginOnly } from './controls.ts'
 import { describeAsset, describeTask } from './describe.ts'
 import { addProject, type SampleProject } from './editor/sampleProjects.ts'
 import { signedDownloadRoutes } from './editor/SignedDownloads.ts'
+import { cutAfter } from './eventStream.ts'
 import { Faults, type Fault, ConnectionCut } from './Faults.ts'
 import { FEATURES } from './features.ts'
 import { FILES_PATH } from './Files.ts'
@@ -62,7 +63,7 @@ export function createService(options: SandboxOptions = {}) {
       log.push({ time: serviceTime(Date.now()), method, path, body, status: response.status, code })
     }
     if (fault?.effect === 'lose-reply') throw new ConnectionCut()
-    return response
+    return fault?.effect === 'cut' ? cutAfter(response, fault.events ?? 0) : response
   }
 
   const service = {
@@ -74,7 +75,7 @@ export function createService(options: SandboxOptions = {}) {
     clearFaults: () => faults.clear(),
     /** Lets the requests arrive that were held back; their answers reach nobody. */
     async deliver() {
-      for (const request of held.splice(0)) await (await fetch(request)).arrayBuffer()
+      for (const request of held.splice(0)) await (await fetch(request)).body?.cancel()
     },
     log: () => [...log],
     state(phone: string) {

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { chromium } from '@playwright/test'
 import { build, preview } from 'vite'
+import { agentFrame } from './benchAgent.mjs'
 import { libraryAccount, longestFrame } from './benchLibrary.mjs'
 import { findChromium } from './chromium.mjs'
 
@@ -26,6 +27,8 @@ try {
   for (const [screen, ms] of Object.entries(frames)) {
     console.log(`Scrolling ${screen}: longest frame ${ms} ms (budget ${FRAME_BUDGET_MS} ms)`)
   }
+  frames.agent = await agentFrame(context, address)
+  console.log(`A streamed reply: longest frame ${frames.agent} ms (budget ${FRAME_BUDGET_MS} ms)`)
   const slow = Object.values(frames).some((ms) => ms > FRAME_BUDGET_MS)
   if (first.kilobytes > BUDGET_KB || slow) process.exitCode = 1
 } finally {

@@ -1,4 +1,4 @@
-const PHONE = '13800138999'
+export const PHONE = '13800138999'
 
 /** Signs in as a user with a long library: 200 works and 500 assets. */
 export async function libraryAccount(context, address) {

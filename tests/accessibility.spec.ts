@@ -55,7 +55,7 @@ for (const theme of ['light', 'dark']) {
     await tap('.nav-item:nth-child(3)')
     await look('.native-asset-card, .empty-state')
     await tap('.nav-item:nth-child(2)')
-    await look('.page-content')
+    await look('.agent-empty')
   })
 }
 

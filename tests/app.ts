@@ -4,7 +4,7 @@ import { troubles } from './troubles'
 
 export { expect }
 
-export type FaultEffect = 'lose-reply' | 'never-arrives' | 'hold' | 'refuse' | 'delay' | 'status'
+export type FaultEffect = 'lose-reply' | 'never-arrives' | 'hold' | 'refuse' | 'delay' | 'status' | 'cut'
 
 export interface Fault {
   method: string
@@ -15,6 +15,7 @@ export interface Fault {
   message?: string
   ms?: number
   status?: number
+  events?: number
 }
 
 interface UserState {

@@ -12,6 +12,8 @@ import { RunPlanner } from './RunPlanner.ts'
 /** A run of the whole canvas, or from one node. */
 type Launch = RunRequest | PartialRunRequest
 
+type Content = Pick<Canvas, 'name' | 'graphJson'> & Partial<Canvas>
+
 /** The users' canvases and their runs. */
 export class Canvases {
   readonly engine: RunEngine
@@ -36,13 +38,20 @@ export class Canvases {
     return canvas
   }
 
-  create(
-    user: User,
-    { name, graphJson, fromAgent = false }: Pick<Canvas, 'name' | 'graphJson'> & Partial<Canvas>,
-  ) {
+  create(user: User, content: Content) {
+    return this.keep(this.draft(user, content))
+  }
+
+  keep(canvas: Canvas) {
+    this.#canvases.set(canvas.id, canvas)
+    return canvas
+  }
+
+  /** A canvas that can be priced, but is nobody's until it is kept. */
+  draft(user: User, { name, graphJson, fromAgent = false }: Content): Canvas {
     const graph = readGraph(graphJson)
     const id = this.sandbox.nextId()
-    const canvas = {
+    return {
       id,
       owner: user.id,
       name,
@@ -52,8 +61,6 @@ export class Canvases {
       fromAgent,
       updateTime: Date.now(),
     }
-    this.#canvases.set(id, canvas)
-    return canvas
   }
 
   update(canvas: Canvas, { name, graphJson, version }: Pick<Canvas, 'name' | 'graphJson' | 'version'>) {

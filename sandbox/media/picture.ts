@@ -101,7 +101,7 @@ export function drawPicture(text: string, width: number, height: number) {
   return encodePng(rows, width, height)
 }
 
-function encodePng(rows: Buffer, width: number, height: number) {
+export function encodePng(rows: Buffer, width: number, height: number) {
   const header = Buffer.alloc(13)
   header.writeUInt32BE(width, 0)
   header.writeUInt32BE(height, 4)

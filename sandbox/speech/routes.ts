@@ -70,7 +70,7 @@ export function speechRoutes(sandbox: Sandbox) {
   return routes
 }
 
-function speechPlan(sandbox: Sandbox, user: User, order: Input): TaskPlan {
+export function speechPlan(sandbox: Sandbox, user: User, order: Input): TaskPlan {
   const text = order.text('text', TEXT)
   const taskType = order.optionalWhole('taskType') ?? SPEECH
   if (!SPEECH_TASKS.includes(taskType)) return order.refuse('taskType')

@@ -4,10 +4,9 @@ import type { TaskPlan, User } from '../records.ts'
 import { Refusal } from '../refusals.ts'
 import { bodyOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
-import { isPricedVideoTask, SWAP_MODEL, swapPrice, TRANSLATIONS, videoPrice } from './prices.ts'
+import { isPricedVideoTask, SWAP_MODEL, swapPrice, videoPrice } from './prices.ts'
+import { videoToolPlan } from './videoToolPlan.ts'
 
-const FACE_SWAP = 15
-const WITH_ROLES = 17
 const MINUTE = 60_000
 
 /** What a source video may measure and how many make a batch, by task type. */
@@ -42,42 +41,12 @@ export function videoToolRoutes(sandbox: Sandbox) {
     return ok(context, { ...price, remaining: sandbox.credits.balance(user).total })
   })
 
-  /** What a video tool is asked to do, with the price that a quote of the same options gives. */
-  function videoPlan(user: User, task: Input): TaskPlan {
-    const taskType = task.whole('taskType')
-    if (!isPricedVideoTask(taskType)) return task.refuse('taskType')
-    const asset = sandbox.library.asset(user, task.id('assetId'))
-    if (asset.kind !== 'video') return task.refuse('assetId')
-    if (
-      TRANSLATIONS.includes(taskType) &&
-      task.text('originalLang', { max: 32 }) === task.text('destLang', { max: 32 })
-    ) {
-      throw new Refusal('sameLanguage')
-    }
-    if (task.has('projectId')) sandbox.library.group(user, task.id('projectId'))
-    if (taskType === FACE_SWAP) {
-      const portrait = sandbox.files.get(user, task.id('imageS3Id'))
-      if (!portrait.data || portrait.kind !== 'image') return task.refuse('imageS3Id')
-    }
-    if (task.has('audioAssetId') && sandbox.library.asset(user, task.id('audioAssetId')).kind !== 'audio') {
-      return task.refuse('audioAssetId')
-    }
-    const { cost } = videoPrice({
-      taskType,
-      seconds: Number(asset.timeSpan),
-      subtitleRemoval: Number(task.fields.subtitleRemoval) === 1,
-      lipSync: Number(task.fields.needLipSync) === 1,
-    })
-    const waitsForRoles = taskType === WITH_ROLES
-    return { taskType, name: asset.name, cost, asset, params: task.fields, waitsForRoles }
-  }
-
   routes.post('/task/submissions', async (context) => {
     const user = userOf(context)
     const order = await bodyOf(context)
     return ok(
       context,
-      sandbox.tasks.submit(user, order, () => videoPlan(user, order.record('task'))),
+      sandbox.tasks.submit(user, order, () => videoToolPlan(sandbox, user, order.record('task'))),
     )
   })
 

@@ -5,6 +5,8 @@ import type { PlatformAdapter } from '@/platform/types'
 import { toolNameKey } from '@/session/catalog'
 import { messageOf } from '@/session/messageOf'
 import { Account } from './account/Account'
+import { Agent } from './agent/Agent'
+import { Support } from './agent/Support'
 import { Assets } from './assets/Assets'
 import { Audition } from './Audition'
 import { AvatarTool } from './avatar/AvatarTool'
@@ -57,6 +59,8 @@ export class AppController {
   readonly speechTool = new SpeechTool(this)
   readonly avatarTool = new AvatarTool(this)
   readonly canvas = new Canvas(this)
+  readonly agent = new Agent(this)
+  readonly support = new Support(this)
   readonly assets = new Assets(this)
   readonly generation = new Generation(this)
   readonly account = new Account(this)

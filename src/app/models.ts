@@ -3,6 +3,8 @@ import { AccountExtras } from '@/services/account/AccountExtras'
 import { AccountSecurity } from '@/services/account/AccountSecurity'
 import { DeveloperStore } from '@/services/account/DeveloperStore'
 import { PurchaseStore } from '@/services/account/PurchaseStore'
+import { AgentSession } from '@/services/agent/AgentSession'
+import { SupportChat } from '@/services/agent/SupportChat'
 import { avatarFlow } from '@/services/avatar/avatarFlow'
 import { AvatarStore } from '@/services/avatar/AvatarStore'
 import { CanvasModel } from '@/services/canvas/CanvasModel'
@@ -48,6 +50,9 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     voices: new VoiceStore(library),
     voiceCreation: new VoiceCreationStore(library),
     generation: new GenerationStore(platform, library, session),
+    agent: new AgentSession(platform, library, expired),
+    agentMedia: new MediaImport(platform, library),
+    support: new SupportChat(platform, library),
     taskForm: new TaskForm(),
     speech: new SpeechDraft(flow, library),
     avatar,

@@ -7,6 +7,8 @@ export function pageRules(app: AppController): Partial<Record<PageName, PageRule
   return {
     home: app.works.homePage,
     detail: app.detail.page,
+    agent: app.agent.page,
+    support: app.support.page,
     assets: app.assets.page,
     'voice-create': app.voiceCreation.page,
     voices: app.voiceLibrary.page,

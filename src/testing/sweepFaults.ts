@@ -20,10 +20,12 @@ export interface PaidFlow {
   /** The charges of one undisturbed run; one without it. */
   expected?: number
   /** The faults that it meets; all without it. */
-  effects?: (typeof EFFECTS)[number][]
+  effects?: Effect[]
 }
 
-const EFFECTS = ['lose-reply', 'never-arrives', 'refuse', 'hold'] as const
+export const EFFECTS = ['lose-reply', 'never-arrives', 'refuse', 'hold'] as const
+/** Only a stream can be cut. */
+type Effect = (typeof EFFECTS)[number] | 'cut'
 const SWEEP_MS = 120_000
 
 /**
@@ -35,7 +37,7 @@ export function sweepFaults(flow: PaidFlow) {
   const again: Step = flow.again ?? ((app, user) => prepare(app, user).then(() => start(app, user)))
 
   /** Gives how many requests the service has answered. */
-  async function disturbed(effect: (typeof EFFECTS)[number], skip: number, wayOut: Step) {
+  async function disturbed(effect: Effect, skip: number, wayOut: Step) {
     const user = await signedInApp()
     const { service } = user
     await prepare(user.app, user)

@@ -1,4 +1,5 @@
 import type { PickKind } from '@/platform/types'
+import { fileSize } from '@/session/format'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
 
@@ -13,6 +14,12 @@ export class Assets extends Feature {
       if (way === 'again' && this.app.models.flow.owner) void this.loadAssets()
     },
     signedIn: () => this.loadAssets(),
+  }
+
+  /** The used and the whole storage, as the import sheets tell it. */
+  get storageText() {
+    const { usedBytes = 0, totalBytes = 0 } = this.app.models.library.storage ?? {}
+    return `${fileSize(usedBytes)} / ${fileSize(totalBytes)}`
   }
 
   loadAssets = async () => {

@@ -18,6 +18,8 @@ interface Screen {
 export const SCREENS: Partial<Record<PageName, Screen>> = {
   home: { screen: HomeScreen },
   detail: { screen: DetailScreen, dock: DetailDock },
+  agent: { screen: lazyScreen(() => import('./hosts/AgentHost.vue')), ownHeader: true },
+  support: { screen: lazyScreen(() => import('./hosts/SupportHost.vue')) },
   works: { screen: lazyScreen(() => import('./hosts/WorksHost.vue')) },
   assets: { screen: lazyScreen(() => import('./hosts/AssetsHost.vue')) },
   'voice-create': { screen: lazyScreen(() => import('./hosts/VoiceCreateHost.vue')) },

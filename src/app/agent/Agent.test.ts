@@ -1,0 +1,190 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { historyItems } from '@/services/agent/historyItems'
+import { EFFECTS, sweepFaults } from '@/testing/sweepFaults'
+import { PHONE_NUMBER, reloadedApp, signedInApp, type SignedInApp } from '@/testing/testApp'
+import type { AppController } from '../AppController'
+
+const AT_ONCE = 1e9
+
+afterEach(() => vi.useRealTimers())
+
+/** Opens the agent's tab, and the newest conversation where there is one. */
+async function openChat(app: AppController) {
+  const { agent } = app.models
+  app.navigation.switchTab('agent')
+  await agent.resume()
+  if (agent.conversations[0]) await agent.select(agent.conversations[0].conversationId)
+  return agent
+}
+
+async function ask({ app, service }: SignedInApp, text: string) {
+  const { agent } = app.models
+  service.clock(AT_ONCE)
+  if (!agent.visible) await openChat(app)
+  agent.draft = text
+  await agent.send()
+  return agent
+}
+
+const card = ({ models }: AppController, kind: string) =>
+  models.agent.items.findLast((item) => item.kind === kind)!
+const confirm = (kind: string) => (app: AppController) => app.models.agent.confirm(card(app, kind))
+const redo = (app: AppController) => app.models.agent.rerun(card(app, 'plan_group'), 'voice')
+
+async function finishedPlan(user: SignedInApp) {
+  const agent = await ask(user, '一键成片')
+  await confirm('plan_group')(user.app)
+  await vi.waitFor(async () => {
+    await agent.outcomes.refreshPlans()
+    expect(card(user.app, 'plan_group').state).toBe('success')
+  })
+  return agent
+}
+
+for (const [name, prepare, start] of [
+  ['a proposed task', (user: SignedInApp) => ask(user, '生成一张海报'), confirm('plan')],
+  ['a plan', (user: SignedInApp) => ask(user, '一键成片'), confirm('plan_group')],
+  ['a redo', finishedPlan, redo],
+] as const) {
+  sweepFaults({
+    name,
+    effects: [...EFFECTS, 'cut'],
+    prepare: (_, user) => prepare(user),
+    start,
+    waysOut: { 'status checked': openChat },
+    again: start,
+  })
+}
+
+test('a task is proposed for an uploaded video, followed to its end, and reads the same from the history', async () => {
+  const user = await signedInApp()
+  const { app, phone } = user
+  await openChat(app)
+  phone.pick({ name: 'talk.mp4' })
+  await app.agent.chooseAgentMedia('video')
+  await app.agent.uploadAgentMedia()
+  const agent = await ask(user, '擦除字幕')
+  await confirm('plan')(app)
+  await vi.waitFor(() => expect(card(app, 'plan').state).toBe('success'), 10_000)
+
+  const chat = () =>
+    agent.items.map(({ kind, text, state, taskId, attachments }) => [kind, text, state, taskId, attachments])
+  const streamed = chat()
+  await agent.refresh()
+  expect(chat()).toEqual(streamed)
+  expect(agent.items.map(({ kind }) => kind)).toEqual(['user', 'assistant', 'plan', 'result'])
+  expect(agent.subtotal).toBe(user.account().tasks[0]!.cost)
+  agent.pause()
+})
+
+test('a reply that breaks off locks sending until the status was checked', async () => {
+  const user = await signedInApp()
+  user.service.fault({ method: 'POST', path: '*/messages', effect: 'cut', events: 20 })
+  const agent = await ask(user, '你好')
+  expect([card(user.app, 'assistant').state, agent.needsRefresh]).toEqual(['interrupted', true])
+  await ask(user, '还在吗')
+  expect(agent.items).toHaveLength(2)
+  agent.draft = ''
+  await agent.refresh()
+  expect([card(user.app, 'assistant').state, agent.needsRefresh, agent.draft]).toEqual([
+    'complete',
+    false,
+    '',
+  ])
+  agent.pause()
+})
+
+test('a message that never arrived comes back into the composer', async () => {
+  const user = await signedInApp()
+  const { id, name } = user.service.addAsset(PHONE_NUMBER)
+  const agent = await ask(user, '你好')
+  agent.attach({ assetId: id, name })
+  user.service.fault({ method: 'POST', path: '*/messages', effect: 'never-arrives' })
+  await ask(user, '你好')
+  await agent.refresh()
+  expect([agent.draft, agent.attachments]).toEqual(['你好', [{ assetId: id, name }]])
+  agent.pause()
+})
+
+test('a proposed redo that one tab has started is not offered in another', async () => {
+  const user = await signedInApp()
+  await finishedPlan(user)
+  await ask(user, '重做旁白配音')
+  const other = await reloadedApp(user.phone)
+  await openChat(other)
+  await redo(user.app)
+  await vi.waitFor(() => expect(card(other, 'rerun_proposal').state).toBe('submitted'), 10_000)
+  await other.models.agent.refresh()
+  expect(card(other, 'rerun_proposal')).toBeUndefined()
+  for (const app of [user.app, other]) app.navigation.dispose()
+})
+
+test('a step whose redo lost its reply can be redone again later', async () => {
+  const user = await signedInApp()
+  const agent = await finishedPlan(user)
+  user.service.fault({ method: 'POST', path: '*/rerun-step', effect: 'lose-reply' })
+  for (const charges of [2, 2, 3]) {
+    await redo(user.app)
+    await vi.waitFor(async () => {
+      await agent.refresh()
+      expect(card(user.app, 'plan_group').state).toBe('success')
+    })
+    expect(user.account().charges).toBe(charges)
+  }
+  agent.pause()
+})
+
+test('live updates come back ever more slowly, and say so once they have been away for a while', async () => {
+  const user = await signedInApp()
+  const agent = await ask(user, '你好')
+  vi.useFakeTimers()
+  const start = Date.now()
+  const tries: number[] = []
+  agent.platform.stream = () => {
+    tries.push((Date.now() - start) / 1000)
+    return { done: Promise.reject(new Error('HTTP_503')), cancel: () => {} }
+  }
+  agent.reconnect()
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(agent.eventsStalled).toBe(false)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([tries, agent.eventsStalled]).toEqual([[0, 3, 9, 21, 45, 75], true])
+  agent.pause()
+})
+
+test('another conversation is usable at once, whatever the first was waiting for', async () => {
+  const user = await signedInApp()
+  const agent = await ask(user, '你好')
+  const reading = agent.refresh()
+  agent.uploading = true
+  agent.newDraft()
+  await reading
+  expect([agent.items, agent.loading, agent.uploading]).toEqual([[], false, false])
+  agent.pause()
+})
+
+test('the history drops upload markers, blank replies and settled redos', () => {
+  const items = historyItems([
+    { seq: 1, role: 'user', content: '翻译 \n\n[已上传素材 assetId=42 文件名=a b.mp4]' },
+    { seq: 2, role: 'assistant', content: '  ' },
+    {
+      seq: 3,
+      role: 'tool',
+      content: '',
+      toolName: 'propose_task',
+      toolResult: '{}',
+      proposalStatus: 'PENDING',
+    },
+    {
+      seq: 4,
+      role: 'tool',
+      content: '',
+      toolName: 'plan_rerun_step',
+      toolResult: '{"planId":1,"stepKey":"a"}',
+    },
+  ])
+  expect(items).toMatchObject([
+    { text: '翻译', attachments: [{ assetId: 42, name: 'a b.mp4' }] },
+    { kind: 'plan', state: 'expired' },
+  ])
+})

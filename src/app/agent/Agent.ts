@@ -1,0 +1,53 @@
+import type { PickKind } from '@/platform/types'
+import { MAX_ATTACHMENTS } from '@/services/agent/AgentSession'
+import { Feature } from '../Feature'
+import type { PageRules } from '../PageRules'
+
+/** The agent's tab, and the files from the phone that go with a message. */
+export class Agent extends Feature {
+  readonly state = this.sessionState(() => ({ agentImportOpen: false, agentKeyboardHeight: 0 }))
+
+  readonly page: PageRules = {
+    fullHeight: () => true,
+    keyboardHeight: () => this.state.agentKeyboardHeight,
+    shown: () => this.app.models.agent.resume(),
+    hidden: () => this.app.models.agent.pause(),
+    leave: () => this.app.models.agent.pause(),
+    sheets: () => [[!this.app.state.showLogin, () => this.app.navigation.switchTab('home')]],
+  }
+
+  openAgentImport = () => {
+    const { agent } = this.app.models
+    if (!this.app.requireSignIn() || agent.busy || agent.uploading) return
+    if (agent.attachments.length >= MAX_ATTACHMENTS) agent.actionError = this.app.t('selectionLimit')
+    else this.state.agentImportOpen = true
+  }
+
+  chooseAgentMedia = (kind: PickKind, album = false) =>
+    this.app.runner.runAction(async () => {
+      const { agent, agentMedia } = this.app.models
+      const room = MAX_ATTACHMENTS - agent.attachments.length - agentMedia.files.length
+      await agentMedia.choose(kind, Math.max(1, room), album)
+      for (const file of agentMedia.files) file.projectId = undefined
+    })
+
+  uploadAgentMedia = async () => {
+    const { agent, agentMedia } = this.app.models
+    if (!agent.authenticated || agent.busy || agent.uploading) return
+    const current = agent.follow()
+    agent.uploading = true
+    await agentMedia.upload()
+    if (!current()) return
+    agent.uploading = false
+    const done = agentMedia.files.filter(({ state }) => state === 'done')
+    for (const file of done) agent.attach(file)
+    if (!done.length || done.length < agentMedia.files.length) return
+    this.state.agentImportOpen = false
+    agentMedia.clear()
+  }
+
+  openAgentTask = async (taskId: string) => {
+    if (/^\d+$/.test(taskId) && Number.isSafeInteger(Number(taskId)))
+      await this.app.detail.openTaskId(Number(taskId))
+  }
+}

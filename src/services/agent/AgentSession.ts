@@ -1,0 +1,245 @@
+import { markRaw } from 'vue'
+import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { Model } from '@/session/Model'
+import type { AgentAttachment, AgentConversation, AgentItem, AgentMessage } from './agentRecords'
+import { ConversationEvents } from './ConversationEvents'
+import { historyItems } from './historyItems'
+import { Outcomes } from './Outcomes'
+import { confirmProposal, rerunStep } from './proposals'
+import { Turns } from './Turns'
+
+export const MAX_ATTACHMENTS = 10
+export const MAX_TITLE = 60
+
+const LIST = '/agent/conversations'
+const pathOf = (conversationId: string) => `${LIST}/${encodeURIComponent(conversationId)}`
+
+interface Usage {
+  conversationSubtotal: number
+  balanceCredits: number
+}
+
+/** The chat with the service's agent: its conversations, the one that is open, and the message being written. */
+export class AgentSession extends Model {
+  conversations: AgentConversation[] = []
+  archived: AgentConversation[] = []
+  /** Empty for a new conversation, which the first message creates. */
+  activeId = ''
+  items: AgentItem[] = []
+  draft = ''
+  attachments: AgentAttachment[] = []
+  /** The history is being read. */
+  loading = false
+  listLoading = false
+  uploading = false
+  /** A message, a confirmation or a redo is under way. */
+  busy = false
+  /** Why the list or the history could not be read. */
+  error = ''
+  actionError = ''
+  /** The outcome of the last turn is not known, so nothing is sent until the history was read again. */
+  needsRefresh = false
+  /** The credits spent in this conversation. */
+  subtotal = 0
+  balance: number | undefined = undefined
+  eventsStalled = false
+  visible = false
+  /** Raised whenever what the items show has changed. */
+  revision = 0
+  /** Raised whenever another conversation is shown. */
+  generation = 0
+
+  readonly turns = markRaw(new Turns(this))
+  readonly events = markRaw(new ConversationEvents(this))
+  readonly outcomes = markRaw(new Outcomes(this))
+  readonly #latestConversation = new Latest(() => this.library.session())
+  readonly #latestList = new Latest(() => this.library.session())
+  readonly #latestHistory = new Latest()
+  readonly #latestUsage = new Latest()
+  /** Runs until a turn or an event says something newer than a history that is on its way. */
+  readonly #latestNews = new Latest()
+
+  constructor(
+    readonly platform: PlatformAdapter,
+    readonly library: AccountLibrary,
+    readonly expired: () => void,
+  ) {
+    super()
+  }
+
+  get authenticated() {
+    return this.library.session().owner > 0
+  }
+
+  /** Where the service keeps the open conversation. */
+  get path() {
+    return pathOf(this.activeId)
+  }
+
+  send = () => this.turns.send()
+  stop = () => this.turns.stop()
+  confirm = (item: AgentItem) => confirmProposal(this, item)
+  rerun = (item: AgentItem, stepKey: string, mode = 'WITH_DOWNSTREAM') => rerunStep(this, item, stepKey, mode)
+  reconnect = () => this.events.reconnect()
+
+  /** A test that is true while the same user looks at the same conversation. */
+  follow() {
+    return this.#latestConversation.follow()
+  }
+
+  /** Fails when another conversation is shown by the time of the answer. */
+  async api<T>(path: string, method?: HttpMethod, body?: RequestBody) {
+    const current = this.follow()
+    const result = await this.library.api<T>(path, method, body)
+    if (!current()) throw new Error('SESSION_CHANGED')
+    return result
+  }
+
+  async loadList(archived = false) {
+    const current = this.#latestList.begin()
+    this.listLoading = true
+    try {
+      const list = await this.library.api<AgentConversation[]>(archived ? `${LIST}?archived=true` : LIST)
+      if (current()) this[archived ? 'archived' : 'conversations'] = list
+    } catch (error) {
+      if (current()) this.error = messageOf(error)
+    } finally {
+      if (current()) this.listLoading = false
+    }
+  }
+
+  async select(conversationId: string) {
+    this.newDraft()
+    this.activeId = conversationId
+    const current = this.follow()
+    await this.refresh()
+    if (current()) this.events.connect()
+  }
+
+  newDraft() {
+    this.#halt()
+    this.turns.forget()
+    this.#latestConversation.drop()
+    this.generation++
+    Object.assign(this, { activeId: '', items: [], draft: '', attachments: [], error: '', actionError: '' })
+    Object.assign(this, {
+      loading: false,
+      uploading: false,
+      needsRefresh: false,
+      subtotal: 0,
+      balance: undefined,
+    })
+  }
+
+  /** Creates the conversation that the first message goes into. */
+  async create() {
+    return (await this.api<AgentConversation>(LIST, 'POST', {})).conversationId
+  }
+
+  async refresh(): Promise<void> {
+    if (!this.activeId || this.busy) return
+    const [shown, latest, fresh] = [this.follow(), this.#latestHistory.begin(), this.#latestNews.follow()]
+    const current = () => shown() && latest()
+    this.loading = true
+    try {
+      const [rows, usage] = await Promise.all([
+        this.api<AgentMessage[]>(`${this.path}/messages`),
+        this.api<Usage>(`${this.path}/usage`),
+      ])
+      if (!current() || this.busy) return
+      if (!fresh()) return await this.refresh()
+      this.items = historyItems(rows)
+      Object.assign(this, { subtotal: usage.conversationSubtotal, balance: usage.balanceCredits })
+      Object.assign(this, { needsRefresh: false, error: '', actionError: '' })
+      this.revision++
+      this.turns.giveBackLost()
+      await this.outcomes.syncResults()
+      await this.outcomes.refreshPlans()
+    } catch (error) {
+      if (current()) this.error = messageOf(error)
+    } finally {
+      if (current()) this.loading = false
+    }
+  }
+
+  /** Reads again whatever has failed. */
+  async retry() {
+    if (this.activeId) return this.refresh()
+    this.error = ''
+    this.actionError = ''
+    if (this.authenticated) await this.loadList()
+  }
+
+  /** What has just come in is newer than a history that is still on its way. */
+  outdateHistory() {
+    this.#latestNews.drop()
+    this.loading = false
+  }
+
+  async refreshUsage() {
+    if (!this.activeId) return
+    const current = this.#latestUsage.begin()
+    const usage = await this.api<Usage>(`${this.path}/usage`).catch(() => undefined)
+    if (usage && current()) this.takeUsage(usage.conversationSubtotal, usage.balanceCredits)
+  }
+
+  takeUsage(subtotal: unknown, balance: unknown) {
+    this.#latestUsage.drop()
+    if (Number.isSafeInteger(subtotal)) this.subtotal = Number(subtotal)
+    if (Number.isSafeInteger(balance)) this.balance = Number(balance)
+  }
+
+  attach({ assetId, name }: AgentAttachment) {
+    const usable = Number.isSafeInteger(assetId) && assetId > 0 && name !== ''
+    const full = this.attachments.length >= MAX_ATTACHMENTS
+    if (this.busy || !usable || full || this.attachments.some((held) => held.assetId === assetId)) return
+    this.attachments.push({ assetId, name })
+  }
+
+  removeAttachment(assetId: number) {
+    if (!this.busy) this.attachments = this.attachments.filter((held) => held.assetId !== assetId)
+  }
+
+  async rename(conversationId: string, typed: string) {
+    const title = typed.trim()
+    if (this.busy || !title || title.length > MAX_TITLE) return
+    await this.api(pathOf(conversationId), 'PATCH', { title })
+    await this.loadList()
+  }
+
+  async archive(conversationId: string, unarchive = false) {
+    if (this.busy) return
+    await this.api(`${pathOf(conversationId)}/${unarchive ? 'unarchive' : 'archive'}`, 'POST')
+    if (!unarchive && conversationId === this.activeId) this.newDraft()
+    await this.loadList()
+    if (unarchive) await this.loadList(true)
+  }
+
+  async resume() {
+    this.visible = true
+    if (!this.authenticated) return
+    await this.loadList()
+    await this.refresh()
+    this.events.connect()
+  }
+
+  pause() {
+    this.visible = false
+    this.#halt()
+  }
+
+  clear() {
+    this.newDraft()
+    this.#latestList.drop()
+    Object.assign(this, { conversations: [], archived: [], listLoading: false })
+  }
+
+  #halt() {
+    this.turns.stop()
+    this.events.close()
+    this.outcomes.stopPlanPolling()
+  }
+}

@@ -1,0 +1,165 @@
+import { ServiceError } from '@/platform/ServiceError'
+import type { StreamEvent, TransferHandle } from '@/platform/types'
+import { Latest } from '@/session/Latest'
+import { messageOf } from '@/session/messageOf'
+import { idText, makeItem, parseAgentEvent, type AgentItem, type AgentItemState } from './agentRecords'
+import type { AgentSession } from './AgentSession'
+import { applyEvent } from './applyEvent'
+
+type TurnKind = 'messages' | 'confirm' | 'confirm-plan' | 'rerun-step'
+
+export const MAX_MESSAGE = 8000
+const PAINT_MS = 32
+/** A turn that ends without one of these was interrupted. */
+const ENDINGS = ['done', 'task_submitted', 'plan_launched', 'plan_rerun_launched', 'error']
+
+/** The streamed exchanges with the agent, one at a time, and the reply while it grows. */
+export class Turns {
+  readonly #latestAction = new Latest()
+  #turn: TransferHandle | undefined
+  #assistant: AgentItem | undefined
+  #unpainted = { token: '', thinking: '' }
+  #paintTimer: ReturnType<typeof setTimeout> | undefined
+  /** The last message and how many the user had sent before it, until a history has told whether it arrived. */
+  #sent: { message: AgentItem; earlier: number } | undefined
+
+  constructor(private readonly agent: AgentSession) {}
+
+  async send() {
+    const { agent } = this
+    const text = agent.draft.trim()
+    const attachments = [...agent.attachments]
+    if (agent.busy || agent.uploading || agent.loading || agent.needsRefresh) return
+    if (!text && !attachments.length) return
+    if (!agent.authenticated) throw new Error('LOGIN_REQUIRED')
+    if (text.length > MAX_MESSAGE) throw new Error('MESSAGE_TOO_LONG')
+    await this.act(async (current) => {
+      if (!agent.activeId) {
+        const conversationId = await agent.create()
+        if (!current()) return
+        agent.activeId = conversationId
+        agent.events.connect()
+      }
+      const message = makeItem('user', { text, attachments })
+      this.#sent = { message, earlier: userMessages(agent) }
+      agent.items.push(message)
+      agent.draft = ''
+      agent.attachments = []
+      const assetIds = attachments.map(({ assetId }) => assetId)
+      await this.run('messages', { message: text, assetId: assetIds[0] ?? null, assetIds }, current)
+    })
+  }
+
+  /** Runs what the user asked for; the chat is busy until it ends or is stopped. */
+  async act(action: (current: () => boolean) => Promise<void>) {
+    const { agent } = this
+    if (!agent.platform.stream) throw new Error('STREAM_UNAVAILABLE')
+    const [shown, latest] = [agent.follow(), this.#latestAction.begin()]
+    const current = () => shown() && latest()
+    agent.busy = true
+    agent.actionError = ''
+    try {
+      await action(current)
+    } catch (error) {
+      if (current()) agent.actionError = messageOf(error)
+    } finally {
+      if (latest()) agent.busy = false
+    }
+  }
+
+  /** Streams one turn of an action and gives the event that ended it; `target` is what is confirmed or redone. */
+  async run(kind: TurnKind, body: object, current: () => boolean, target?: AgentItem) {
+    const { agent } = this
+    let ending = ''
+    const receive = ({ event, data }: StreamEvent) => {
+      if (!current()) return
+      const payload = parseAgentEvent(data)
+      const type = event === 'message' ? idText(payload.type) : event
+      if (ENDINGS.includes(type) && (type !== 'done' || !ending)) ending = type
+      applyEvent(agent, type, payload, target)
+    }
+    agent.outdateHistory()
+    try {
+      this.#turn = agent.platform.stream!(
+        `${agent.path}/${kind}`,
+        'POST',
+        body,
+        agent.library.session().token,
+        receive,
+      )
+      await this.#turn.done
+    } catch (error) {
+      if (!current()) return ending
+      if (error instanceof ServiceError && error.code === 201) agent.expired()
+      else agent.actionError = messageOf(error)
+    }
+    if (!current()) return ending
+    this.#end(ending ? 'complete' : 'interrupted')
+    // The service names a conversation after its first turn.
+    void agent.loadList()
+    return ending
+  }
+
+  /** Stops receiving; the service may go on with the turn. */
+  stop() {
+    this.#latestAction.drop()
+    this.agent.busy = false
+    if (!this.#turn) return
+    this.#turn.cancel()
+    this.#end('interrupted')
+  }
+
+  /** Adds to the growing reply. It is painted in beats, however fast it comes. */
+  write(part: 'token' | 'thinking', delta: string) {
+    const { items } = this.agent
+    // Read back from the list, it is the item that the screen follows.
+    this.#assistant ??= items[items.push(makeItem('assistant', { state: 'streaming' })) - 1]
+    this.#unpainted[part] += delta
+    this.#paintTimer ??= setTimeout(() => this.flushText(), PAINT_MS)
+  }
+
+  flushText() {
+    const { token, thinking } = this.#unpainted
+    const assistant = this.#assistant
+    clearTimeout(this.#paintTimer)
+    this.#paintTimer = undefined
+    this.#unpainted = { token: '', thinking: '' }
+    if (!assistant || !(token || thinking)) return
+    assistant.text += token
+    if (thinking) assistant.data.thinking = idText(assistant.data.thinking) + thinking
+    this.agent.revision++
+  }
+
+  /** Ends the growing reply; later text starts a new one. */
+  finishAssistant(state: AgentItemState) {
+    this.flushText()
+    if (this.#assistant) this.#assistant.state = state
+    this.#assistant = undefined
+  }
+
+  /** A message that the history just read doesn't hold goes back into an empty composer. */
+  giveBackLost() {
+    const { agent } = this
+    const sent = this.#sent
+    this.forget()
+    if (!sent || userMessages(agent) > sent.earlier || agent.draft || agent.attachments.length) return
+    agent.draft = sent.message.text
+    agent.attachments = sent.message.attachments
+  }
+
+  forget() {
+    this.#sent = undefined
+  }
+
+  #end(state: 'complete' | 'interrupted') {
+    this.#turn = undefined
+    this.finishAssistant(state)
+    if (state === 'complete') return
+    this.agent.needsRefresh = true
+    for (const item of this.agent.items) if (item.state === 'confirming') item.state = 'unknown'
+  }
+}
+
+function userMessages({ items }: AgentSession) {
+  return items.filter(({ kind }) => kind === 'user').length
+}

@@ -1,0 +1,44 @@
+import { uuid4 } from '@/platform/uuid4'
+import { idText, jsonObjectOrEmpty, stepsOf, type AgentItem } from './agentRecords'
+import type { AgentSession } from './AgentSession'
+
+const RERUN_MODES = ['WITH_DOWNSTREAM', 'NODE_ONLY', 'REPAIR_FAILED']
+
+/** Starts a proposed task or plan. The service uses a proposal up, so it can't be paid twice. */
+export async function confirmProposal(agent: AgentSession, item: AgentItem) {
+  const { actionId, kind, state, data } = item
+  const open = (kind === 'plan' || kind === 'plan_group') && state === 'pending' && actionId
+  if (!open || !mayAct(agent, item) || agent.needsRefresh) return
+  if (data.affordable === false) throw new Error('INSUFFICIENT_CREDITS')
+  await agent.turns.act(async (current) => {
+    item.state = 'confirming'
+    if (kind === 'plan') await agent.turns.run('confirm', { proposalId: actionId }, current, item)
+    else await agent.turns.run('confirm-plan', { planId: actionId }, current, item)
+  })
+  await agent.outcomes.refreshPlans()
+}
+
+/** Runs a step of a finished plan again. Its operation id stays on the device until the service has told of the launch. */
+export async function rerunStep(agent: AgentSession, item: AgentItem, stepKey: string, mode: string) {
+  const { actionId: planId, kind, state } = item
+  const finished = kind === 'plan_group' && (state === 'success' || state === 'failed')
+  const known = RERUN_MODES.includes(mode) && stepsOf(item).some((step) => step.stepKey === stepKey)
+  if (!finished || !known || !mayAct(agent, item)) return
+
+  const { platform } = agent
+  const { owner } = agent.library.session()
+  const key = ['agent-rerun', agent.activeId, planId, stepKey, mode].join(':')
+  await agent.turns.act(async (current) => {
+    const operationId = idText(jsonObjectOrEmpty(platform.loadDraft?.(owner, key)).operationId) || uuid4()
+    platform.storeDraft?.(owner, key, { operationId })
+    item.state = 'confirming'
+    const ending = await agent.turns.run('rerun-step', { planId, stepKey, mode, operationId }, current, item)
+    if (ending.endsWith('_launched')) platform.removeDraft?.(owner, key)
+  })
+  if (!agent.busy && ['confirming', 'unknown'].includes(item.state)) item.state = state
+  await agent.outcomes.refreshPlans()
+}
+
+function mayAct(agent: AgentSession, { id }: AgentItem) {
+  return !agent.busy && !agent.uploading && agent.items.some((item) => item.id === id)
+}

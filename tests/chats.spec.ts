@@ -1,0 +1,53 @@
+import { expect, test } from './app'
+
+test('a guest asks the agent for a film, signs in, confirms the plan and opens its canvas', async ({
+  app,
+  page,
+}) => {
+  await app.open()
+  await app.service.speed(1000)
+  await app.tap('智能体')
+  await app.tap('一键成片')
+  await app.look('.agent-empty-title')
+  await app.tap('发送')
+  await app.fillSignIn()
+  await app.tap('添加素材')
+  await app.tap('从手机选择')
+  const sheet = page.locator('.native-sheet')
+  await app.pick(() => sheet.getByRole('button', { name: '图片', exact: true }).click(), 'product.jpg')
+  await sheet.getByRole('button', { name: '上传素材', exact: true }).click()
+  await page.locator('.agent-attachment-chip').waitFor()
+  await app.tap('发送')
+  await app.tap('确认并执行')
+  await app.look('.confirm-amount')
+  await app.tap('确认')
+  await expect(page.locator('.agent-plan-head .status-success')).toBeVisible({ timeout: 30_000 })
+  await app.look('.agent-usage')
+
+  await app.tap('对话列表')
+  await app.tap('更多操作')
+  await app.tap('重命名')
+  await sheet.getByRole('textbox').fill('夏日短片')
+  await app.look('.agent-conversation-actions')
+  await app.tap('确认')
+  await expect(sheet.getByRole('button', { name: '夏日短片' })).toBeVisible()
+  await page.keyboard.press('Escape')
+  await app.tap('查看执行画布')
+  await expect(page.locator('.page-title')).toContainText('画布')
+  expect((await app.service.state(app.phone)).ledger.filter(({ amount }) => amount < 0)).toHaveLength(1)
+})
+
+test('a guest gets an answer from support, sends a picture and reaches a person', async ({ app, page }) => {
+  await app.open()
+  await app.service.speed(1000)
+  await app.tap('客服')
+  await app.tap('任务失败会扣积分吗？')
+  await expect(page.locator('.support-message').last()).toContainText('自动退回')
+  await app.pick(() => app.tap('添加图片'), 'citrus.jpg')
+  await expect(page.locator('.support-message-image')).not.toHaveJSProperty('naturalWidth', 0)
+  await app.tap('转人工客服')
+  await expect(page.getByText('我是客服小文')).toBeInViewport()
+  await app.look('.support-message-own')
+  await app.tap('加入用户群')
+  await app.look('.support-qr')
+})
