@@ -19,6 +19,7 @@ import { Resume } from './create/Resume'
 import { Sources } from './create/Sources'
 import { Swap } from './create/Swap'
 import { TaskVoice } from './create/TaskVoice'
+import { Editor } from './editor/Editor'
 import { Generation } from './generation/Generation'
 import { createModels } from './models'
 import { Navigation } from './Navigation'
@@ -45,6 +46,7 @@ export class AppController {
   readonly navigation = new Navigation(this)
   readonly works = new Works(this)
   readonly detail = new Detail(this)
+  readonly editor = new Editor(this)
   readonly quotes = new Quotes(this)
   readonly languages = new Languages(this)
   readonly sources = new Sources(this)

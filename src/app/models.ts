@@ -53,6 +53,7 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     agent: new AgentSession(platform, library, expired),
     agentMedia: new MediaImport(platform, library),
     support: new SupportChat(platform, library),
+    editorVoices: new VoiceStore(library),
     taskForm: new TaskForm(),
     speech: new SpeechDraft(flow, library),
     avatar,

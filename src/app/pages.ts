@@ -9,6 +9,7 @@ export function pageRules(app: AppController): Partial<Record<PageName, PageRule
     detail: app.detail.page,
     agent: app.agent.page,
     support: app.support.page,
+    editor: app.editor.page,
     assets: app.assets.page,
     'voice-create': app.voiceCreation.page,
     voices: app.voiceLibrary.page,

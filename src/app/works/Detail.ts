@@ -36,7 +36,8 @@ export class Detail extends Feature {
   }
 
   openWork = async (work: WorkRecord) => {
-    const { navigation, state } = this.app
+    const { editor, navigation, state } = this.app
+    if (editor.takes(work) && editor.available) return editor.openEditor(work.id)
     state.detail = work
     state.detailSource = 'result'
     state.detailError = ''

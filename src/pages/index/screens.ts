@@ -20,6 +20,7 @@ export const SCREENS: Partial<Record<PageName, Screen>> = {
   detail: { screen: DetailScreen, dock: DetailDock },
   agent: { screen: lazyScreen(() => import('./hosts/AgentHost.vue')), ownHeader: true },
   support: { screen: lazyScreen(() => import('./hosts/SupportHost.vue')) },
+  editor: { screen: lazyScreen(() => import('./hosts/EditorHost.vue')) },
   works: { screen: lazyScreen(() => import('./hosts/WorksHost.vue')) },
   assets: { screen: lazyScreen(() => import('./hosts/AssetsHost.vue')) },
   'voice-create': { screen: lazyScreen(() => import('./hosts/VoiceCreateHost.vue')) },

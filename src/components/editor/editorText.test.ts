@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { editorErrorText } from './editorText'
+
+test.each([
+  ['EDITOR_DOCUMENT_EXPORT_FAILED', 'File could not be saved'],
+  ['ManifestV2 run 3 has no audio', 'The editing project is incomplete'],
+  ['HTTP_503', 'The service is temporarily unavailable'],
+  ['HTTP_404', 'HTTP_404'],
+  ['network Timed Out', 'The request timed out'],
+  ['Failed to fetch', 'Connection failed'],
+  ['EDITOR_RANGE_INVALID', 'The time, position or value'],
+  ['videoEditor.keepOneVideoClip', 'Keep at least one video segment'],
+  ['INVALID_VOICE_LANGUAGE', 'The edit result is unconfirmed'],
+])('%s reads "%s…"', (message, start) => {
+  expect(editorErrorText(message, 'en-US').slice(0, start.length)).toBe(start)
+})

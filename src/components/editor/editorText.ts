@@ -1,0 +1,32 @@
+import { localizedMessage, lookupText } from '@/i18n/texts'
+
+/** The text of a dotted or a flat key; the editor uses both. */
+export const editorText = (key: string, locale: string, params?: Record<string, unknown>) =>
+  key.includes('.') ? localizedMessage(key, locale, params) : lookupText(key, locale)
+
+/** Failures that are told by their wording; the first match counts. */
+const WORDINGS: [RegExp, string][] = [
+  [/^EDITOR_DOCUMENT_EXPORT_FAILED$/, 'fileSaveFailed'],
+  [/^ManifestV\d+\b/, 'editorProjectInconsistent'],
+  [/^HTTP_5\d\d$/, 'editorServiceUnavailable'],
+  [/timeout|timed out|超时/i, 'editorRequestTimeout'],
+  [
+    /request:fail|server system error|network|connection|connect failed|unable to resolve host|failed to fetch|socket|网络/i,
+    'editorNetworkFailed',
+  ],
+]
+const EDITOR_CODE = /^(EDITOR|NATIVE|INVALID|MEDIA|VIDEO|AUDIO|TEXT_RENDER|PREVIEW|EXPORT|RENDER)_/
+
+/** A failure of the editor in the user's words. */
+export function editorErrorText(message: string, locale: string) {
+  const wording = WORDINGS.find(([pattern]) => pattern.test(message))
+  if (wording) return lookupText(wording[1], locale)
+  const ownKey = `editorError${message}`
+  const ownText = lookupText(ownKey, locale)
+  if (ownText !== ownKey) return ownText
+  if (/^(videoEditor|editor)\./.test(message)) return localizedMessage(message, locale)
+  return EDITOR_CODE.test(message) ? lookupText('editorOperationFailed', locale) : message
+}
+
+/** A time on the timeline as seconds. */
+export const secondsText = (ms: number, decimals = 1) => (ms / 1000).toFixed(decimals)
