@@ -7,8 +7,8 @@ const tapInSheet = (app: App, name: string | RegExp) =>
   sheetOf(app).getByRole('button', { name, exact: true }).click()
 const tab = (app: App, name: string) => app.page.getByRole('tab', { name }).click()
 
-async function openAccount(app: App) {
-  await app.open()
+async function openAccount(app: App, theme = 'light') {
+  await app.open({ theme })
   await app.signIn()
   await app.tap('我的账号')
 }
@@ -74,7 +74,7 @@ test('an order outlasts a reload at the cashier, and once it is closed buying wo
     await tapInSheet(app, '支付宝支付')
     await app.look('.dialog-sheet')
   }
-  await openAccount(app)
+  await openAccount(app, 'dark')
   await app.tap('查看套餐')
   await payWithAlipay()
   await page.reload()

@@ -41,7 +41,7 @@ export class Subscriptions {
     if (!item.level) slots.packs += item.voices
     else if (this.actionFor(user, item) !== 'UNAVAILABLE') {
       this.#plans.set(user.id, { item, until: this.endOf(user, item) })
-      slots.plan = item.voices
+      slots.plan = Math.max(slots.plan, item.voices)
     }
   }
 

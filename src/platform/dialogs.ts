@@ -54,8 +54,13 @@ function ask(dialog: Omit<Dialog, 'id' | 'answer'>) {
 const cancelText = () => lookupText('cancel', appLocale.value)
 
 /** Lets the user choose one of some actions; the answer is its index, or nothing when cancelled. */
-export function chooseAction(actions: string[], title = '', text = '') {
-  return ask({ title, text, list: true, actions, cancel: cancelText(), danger: false })
+export function chooseAction(actions: string[], title = '') {
+  return ask({ title, text: '', list: true, actions, cancel: cancelText(), danger: false })
+}
+
+/** A question with several answers as buttons; gives the index of the answer, or nothing when cancelled. */
+export function chooseButton(title: string, text: string, actions: string[]) {
+  return ask({ title, text, list: false, actions, cancel: cancelText(), danger: false })
 }
 
 export async function confirmQuestion({ title, text = '', confirm, cancel = '', danger = false }: Question) {

@@ -1,5 +1,5 @@
 import { storedLocale } from '@/i18n/texts'
-import { chooseAction, confirmQuestion } from './dialogs'
+import { chooseButton, confirmQuestion } from './dialogs'
 import { WECHAT_CANCELLED, type NativeAppBridge } from './nativeApps'
 import { SERVICE_BASE_URL } from './settings'
 import { uuid4 } from './uuid4'
@@ -11,7 +11,7 @@ const TEXTS = {
     wechat: '代替微信支付，不会真的扣款。',
     alipay: '代替支付宝，不会真的扣款。',
     pay: '支付',
-    leaveOpen: '不给出支付结果',
+    leaveOpen: '暂不确定结果',
     authorization: '本地测试授权',
     asks: '代替微信。允许 Wembix 使用这个浏览器的测试微信账号吗？',
     allow: '允许',
@@ -22,7 +22,7 @@ const TEXTS = {
     wechat: 'Stands in for WeChat Pay. No real money moves.',
     alipay: 'Stands in for Alipay. No real money moves.',
     pay: 'Pay',
-    leaveOpen: 'Leave the outcome open',
+    leaveOpen: 'Leave it open',
     authorization: 'Local test authorisation',
     asks: 'Stands in for WeChat. Let Wembix use this browser’s test WeChat account?',
     allow: 'Allow',
@@ -51,11 +51,10 @@ export const standInApps: NativeAppBridge = {
 async function cashier(channel: 'wechat' | 'alipay', payload: string) {
   const texts = TEXTS[storedLocale()]
   const { amount } = await tellSandbox<{ amount: string }>('bill', payload)
-  const choice = await chooseAction(
-    [`${texts.pay} ¥${amount}`, texts.leaveOpen],
-    texts.cashier,
-    texts[channel],
-  )
+  const choice = await chooseButton(texts.cashier, texts[channel], [
+    `${texts.pay} ¥${amount}`,
+    texts.leaveOpen,
+  ])
   if (choice === undefined) return 'cancel'
   const paid = choice === 0 && (await tellSandbox<{ paid: boolean }>('pay', payload)).paid
   return paid ? 'success' : 'unknown'

@@ -48,6 +48,11 @@ export function testPlatform(service: LocalService, overrides: Partial<PlatformA
     request: serviceRequest(send),
     stream: serviceStream(send),
     inspectAudio,
+    nativePaymentChannels: (channels) => channels,
+    async payNative(_channel, payload) {
+      await send('http://localhost/sandbox/cashier/pay', { method: 'POST', body: payload })
+      return 'success'
+    },
     upload: (ticket, path, onProgress) => uploadInProcess(send, ticket, path, onProgress),
     supportImage: supportImageUpload(send),
     recordAudio(onStart) {

@@ -6,17 +6,22 @@ import { Model } from '@/session/Model'
 export class InvoiceApplication extends Model {
   /** 0 the orders, 1 the title and address, 2 the last look. */
   step = 0
-  selectedOrders: string[] = []
   /** 0 for a new title. */
   selectedTitleId: number
   receiverEmail = ''
   newTitle: NewTitle = { companyName: '', taxNumber: '', saveTitle: false }
   /** The number of the application just made. */
   requestNo = ''
+  private tapped: string[] = []
 
   constructor(readonly extras: AccountExtras) {
     super()
     this.selectedTitleId = extras.titles.find((title) => title.isDefault)?.id ?? 0
+  }
+
+  /** An order that was invoiced meanwhile is chosen no more. */
+  get selectedOrders() {
+    return this.tapped.filter((chosen) => this.extras.orders.some(({ orderNo }) => orderNo === chosen))
   }
 
   /** A title that was deleted meanwhile is none. */
@@ -40,13 +45,13 @@ export class InvoiceApplication extends Model {
   }
 
   toggleOrder(orderNo: string) {
-    const others = this.selectedOrders.filter((chosen) => chosen !== orderNo)
-    this.selectedOrders = others.length < this.selectedOrders.length ? others : [...others, orderNo]
+    const others = this.tapped.filter((chosen) => chosen !== orderNo)
+    this.tapped = others.length < this.tapped.length ? others : [...others, orderNo]
   }
 
   async submit() {
     this.requestNo = await this.extras.applyInvoice(...this.#application)
-    this.selectedOrders = []
+    this.tapped = []
     this.step = 0
   }
 

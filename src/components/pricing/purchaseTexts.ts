@@ -1,3 +1,5 @@
+import { isUnclaimed, type PendingPurchase } from '@/services/account/pendingPurchase'
+
 const PURCHASE_ACTION_TEXT_KEYS: Record<string, string> = {
   ACTIVATE_NOW: 'purchaseNew',
   SUBSCRIBE_NOW: 'purchaseNew',
@@ -16,5 +18,10 @@ const PURCHASE_STATUS_TEXT_KEYS: Record<string, string> = {
 }
 
 export const actionTextKey = (action: string) => PURCHASE_ACTION_TEXT_KEYS[action] ?? 'purchaseConfirm'
-export const statusTextKey = (status: string) => PURCHASE_STATUS_TEXT_KEYS[status] ?? 'purchaseUnknown'
 export const channelTextKey = (channel: string) => (channel === 'alipay' ? 'alipayPay' : 'wechatPay')
+
+export function statusTextKey(order: PendingPurchase) {
+  return isUnclaimed(order)
+    ? 'purchaseNoOrder'
+    : (PURCHASE_STATUS_TEXT_KEYS[order.status] ?? 'purchaseUnknown')
+}

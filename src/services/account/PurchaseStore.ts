@@ -77,7 +77,10 @@ export class PurchaseStore extends Model {
 
   /** Takes up the order that an earlier run or another tab has left on the device. */
   restore() {
-    if (!this.pending) this.#follow(loadPurchase(this.platform, this.owner()))
+    const stored = !this.pending && loadPurchase(this.platform, this.owner())
+    if (!stored) return
+    this.#forgetQuote()
+    this.#follow(stored)
   }
 
   async prepare(specCode: string, couponId: number) {
@@ -251,7 +254,8 @@ export class PurchaseStore extends Model {
   async #takeStatus(record: PendingPurchase, status: string) {
     record.status = status
     try {
-      storePurchase(this.platform, record)
+      // What another tab has dismissed does not come back.
+      if (loadPurchase(this.platform, record.owner)) storePurchase(this.platform, record)
     } catch {
       // A status can always be read again.
     }

@@ -44,8 +44,8 @@ export interface LedgerLine {
   note?: string
   time?: string | null
   facts?: [label: string, value: string][]
-  /** The task that a tap opens. */
-  taskId?: number | null
+  /** The task that a tap opens; 0 for a row without one in a list that has some. */
+  taskId?: number
 }
 
 const gained = (credits: number | null | undefined) => ({ change: `+${grouped(credits ?? 0)}`, gain: true })
@@ -57,7 +57,7 @@ function consumeLine(row: RightsLedgerRow, t: Translate): LedgerLine {
     time: row.consumeTime || row.createTime || row.updateTime,
   }
   if (row.entryType === 'REFUND') {
-    return { ...line, ...gained(row.consumeQuota), note: t('rightsDrawer.ledger.refunded') }
+    return { ...line, ...gained(row.consumeQuota), note: t('rightsDrawer.ledger.refunded'), taskId: 0 }
   }
   const returned = row.billingStatus === 'RELEASED' || row.billingStatus === 'REFUNDED'
   return {
@@ -65,7 +65,7 @@ function consumeLine(row: RightsLedgerRow, t: Translate): LedgerLine {
     change: `−${grouped(row.consumeQuota ?? 0)}`,
     note: t('rightsDrawer.consumePoints'),
     gain: false,
-    taskId: returned ? null : row.targetId,
+    taskId: returned ? 0 : (row.targetId ?? 0),
   }
 }
 

@@ -1,0 +1,162 @@
+import { expect, test, vi } from 'vitest'
+import { isSettled, isUnclaimed } from '@/services/account/pendingPurchase'
+import type { PurchaseStore } from '@/services/account/PurchaseStore'
+import { messageOf } from '@/session/messageOf'
+import { Orders } from '@/testing/localService'
+import { sweepFaults } from '@/testing/sweepFaults'
+import { PHONE_NUMBER, reloadedApp, signedInPhone } from '@/testing/testApp'
+
+type Phone = Awaited<ReturnType<typeof signedInPhone>>
+type Pay = NonNullable<Phone['phone']['payNative']>
+
+const PLAN = 'BASE_MONTH'
+
+const rises = (user: Phone) =>
+  user.service.state(PHONE_NUMBER).ledger.filter(({ type }) => type === 'purchase').length
+function ordersOf({ service: { sandbox } }: Phone) {
+  return sandbox
+    .part(Orders)
+    .of(sandbox.accounts.byPhone(PHONE_NUMBER)!)
+    .map(({ status }) => status)
+}
+
+/** What the purchase sheet offers, until nothing is pending. */
+async function settle(purchase: PurchaseStore) {
+  if (purchase.pending && isUnclaimed(purchase.pending)) await purchase.abandon()
+  if (purchase.pending?.status === 'WAITING_PAY') await purchase.cancel()
+  if (purchase.pending && isSettled(purchase.pending)) purchase.dismiss()
+  expect(purchase.pending).toBeUndefined()
+}
+
+/** A user in front of a quote, whose cashier does as the test says. */
+async function buyer(cashier: (pay: () => Promise<string>) => Promise<string> = (pay) => pay()) {
+  const user = await signedInPhone()
+  const pay: Pay = user.phone.payNative!
+  user.phone.payNative = (...payment) => cashier(() => pay(...payment))
+  const { purchase, library } = await user.run()
+  user.phone.payNative = pay
+  await purchase.prepare(PLAN, 0)
+  return { ...user, purchase, library }
+}
+
+sweepFaults({
+  name: 'a plan with a coupon',
+  async prepare({ models }) {
+    await models.accountExtras.redeem('SAVE10')
+    await models.purchase.prepare(PLAN, models.accountExtras.coupons[0]!.id)
+  },
+  start: ({ models }) => models.purchase.pay().catch(() => undefined),
+  waysOut: { closed: ({ models }) => settle(models.purchase) },
+  async again({ models: { purchase, accountExtras } }) {
+    await accountExtras.load('coupons')
+    await purchase.prepare(PLAN, accountExtras.coupons[0]!.id)
+    await purchase.pay()
+    expect(purchase.pending?.status).toBe('PAY_SUCCESS')
+  },
+  // An order that is left open could still be paid.
+  charges: (user) => ordersOf(user).filter((status) => status !== 'CLOSED').length,
+})
+
+test.each<[string, Parameters<typeof buyer>[0], error: string, paid: number]>([
+  ['is paid', undefined, '', 1],
+  ['is cancelled', async () => 'cancel', 'PAYMENT_CANCELLED', 0],
+  ['is left open', async () => 'unknown', 'PAYMENT_UNKNOWN', 0],
+  ['claims a success without paying', async () => 'success', '', 0],
+  ['pays but says it was cancelled', (pay) => pay().then(() => 'cancel'), 'PAYMENT_CANCELLED', 1],
+])(
+  'when the cashier %s, the service decides and buying is possible again',
+  async (_, cashier, error, paid) => {
+    const user = await buyer(cashier)
+    const { purchase } = user
+    await purchase.pay()
+    expect([purchase.error, purchase.pending?.status]).toEqual([error, paid ? 'PAY_SUCCESS' : 'WAITING_PAY'])
+    expect(user.library.balance).toBe(paid ? 5900 : 0)
+    await expect(purchase.prepare(PLAN, 0)).rejects.toThrow('PURCHASE_PENDING')
+    await settle(purchase)
+    expect([ordersOf(user), rises(user)]).toEqual([[paid ? 'PAY_SUCCESS' : 'CLOSED'], paid])
+
+    const again = (await reloadedApp(user.phone)).models.purchase
+    await again.prepare(PLAN, 0)
+    await again.pay()
+    expect(rises(user)).toBe(paid + 1)
+  },
+)
+
+test('an order that is paid after a reload is not closed, and its credits are shown', async () => {
+  let pay: (() => Promise<string>) | undefined
+  const user = await buyer((waiting) => new Promise(() => (pay = waiting)))
+  void user.purchase.pay()
+  await vi.waitUntil(() => pay)
+  const { purchase, library } = (await reloadedApp(user.phone)).models
+  expect(purchase.pending?.status).toBe('WAITING_PAY')
+  await pay!()
+  await purchase.cancel()
+  expect([purchase.pending?.status, library.balance]).toEqual(['PAY_SUCCESS', 5900])
+})
+
+test('a price that has changed is not paid', async () => {
+  const refused = await buyer()
+  refused.purchase.quote!.payAmountFen--
+  await expect(refused.purchase.pay()).rejects.toMatchObject({ code: 1311 })
+  expect([refused.purchase.pending, ordersOf(refused)]).toEqual([undefined, []])
+  expect((await reloadedApp(refused.phone)).models.purchase.pending).toBeUndefined()
+
+  const user = await signedInPhone()
+  const { request } = user.phone
+  user.phone.request = async <T>(...asked: Parameters<typeof request>) => {
+    const reply = await request<T>(...asked)
+    if (asked[0] === '/order/app/create') Object.assign(Object(reply.result), { payAmountFen: 3901 })
+    return reply
+  }
+  const { purchase } = await user.run()
+  await purchase.prepare(PLAN, 0)
+  await expect(purchase.pay()).rejects.toThrow('QUOTE_CHANGED')
+  await settle(purchase)
+  expect(ordersOf(user)).toEqual(['CLOSED'])
+})
+
+test('a request that arrives just before it is abandoned is kept, so that its order can be closed', async () => {
+  const user = await buyer()
+  user.service.fault({ method: 'POST', path: '/order/app/create', effect: 'hold' })
+  await expect(user.purchase.pay()).rejects.toThrow('request:fail')
+  await user.service.deliver()
+  await user.purchase.abandon()
+  expect(user.purchase.pending?.status).toBe('WAITING_PAY')
+})
+
+test('two tabs that pay at once make one order, and a stale tab leaves a newer record alone', async () => {
+  const user = await buyer(async () => 'cancel')
+  const other = (await user.run()).purchase
+  await other.prepare(PLAN, 0)
+  expect(await Promise.all([user.purchase.pay(), other.pay().catch(messageOf)])).toContain('PURCHASE_PENDING')
+  expect(ordersOf(user)).toEqual(['WAITING_PAY'])
+
+  await user.purchase.cancel()
+  await user.purchase.prepare('POINTS_800', 0)
+  await user.purchase.pay()
+  await other.refresh()
+  other.dismiss()
+  expect((await reloadedApp(user.phone)).models.purchase.pending).toEqual(user.purchase.pending)
+})
+
+test('without room on the phone no order is asked for', async () => {
+  const user = await signedInPhone({
+    storeDraft() {
+      throw new Error('full')
+    },
+  })
+  const { purchase } = await user.run()
+  await purchase.prepare(PLAN, 0)
+  await expect(purchase.pay()).rejects.toThrow('full')
+  expect([purchase.pending, purchase.busy, ordersOf(user)]).toEqual([undefined, false, []])
+})
+
+test('a sign-out at the cashier touches nothing of the next session, and the order returns', async () => {
+  const user = await buyer((pay) => {
+    user.purchase.clear()
+    return pay()
+  })
+  await expect(user.purchase.pay()).rejects.toThrow('SESSION_CHANGED')
+  expect(user.purchase).toMatchObject({ pending: undefined, error: '', busy: false })
+  expect((await reloadedApp(user.phone)).models.purchase.pending?.status).toBe('PAY_SUCCESS')
+})
