@@ -7,6 +7,15 @@ import { Model } from '@/session/Model'
 import { workKey } from '@/session/PaidWorks'
 import { assertPaymentPayload } from './assertPaymentPayload'
 import {
+  offeredChannels,
+  orderOfRequest,
+  orderStatus,
+  quoteItem,
+  retireOrder,
+  type CreatedOrder,
+  type OrderQuote,
+} from './orderRequests'
+import {
   isSettled,
   isUnclaimed,
   loadPurchase,
@@ -14,23 +23,6 @@ import {
   storePurchase,
   type PendingPurchase,
 } from './pendingPurchase'
-
-export interface OrderQuote {
-  payAmountFen: number
-  /** What buying does; "UNAVAILABLE" when the item can't be bought. */
-  purchaseAction: string
-  /** Amounts as the service writes them. */
-  couponDeduction?: string | null
-  totalDiscounts?: string | null
-  /** When the bought plan will end. */
-  specExpireAt?: string | null
-}
-
-interface CreatedOrder extends Pick<OrderQuote, 'payAmountFen' | 'purchaseAction'> {
-  orderNo?: string
-  /** The parameters for the payment app. */
-  payQRCodeInfo?: unknown
-}
 
 /** The service refused before it made an order. */
 const NO_ORDER_CODES = [1311, 1312]
@@ -90,19 +82,13 @@ export class PurchaseStore extends Model {
     const current = this.#latest.begin()
     this.#forgetQuote()
     await this.#exclusively(async () => {
-      const os = encodeURIComponent(platform.nativeOS?.() ?? 'unknown')
-      const offer = await library.api<{ channels?: unknown } | null>(`/order/app/capabilities?os=${os}`)
-      const item = { specCode, couponId: couponId || undefined }
-      const quote = await library.api<OrderQuote | null>('/order/quote', 'POST', item)
+      const offered = await offeredChannels(library, platform.nativeOS?.())
+      const quote = await quoteItem(library, specCode, couponId)
       if (!current()) throw new Error('SESSION_CHANGED')
-      if (!quote?.purchaseAction || !Number.isSafeInteger(quote.payAmountFen) || quote.payAmountFen < 0) {
-        throw new Error('INVALID_QUOTE')
-      }
       this.specCode = specCode
       this.couponId = couponId
       this.quote = quote
-      this.channels =
-        platform.nativePaymentChannels?.(Array.isArray(offer?.channels) ? offer.channels : []) ?? []
+      this.channels = platform.nativePaymentChannels?.(offered) ?? []
       this.channel = this.channels[0] ?? ''
       this.available = Boolean(this.channel && platform.payNative) && quote.purchaseAction !== 'UNAVAILABLE'
     })
@@ -167,8 +153,7 @@ export class PurchaseStore extends Model {
     if (this.busy || !this.pending?.orderNo) throw new Error('PURCHASE_PENDING')
     await this.#exclusively(() =>
       this.#inTurn(async (record, current) => {
-        const body = { orderNo: record.orderNo }
-        const status = await this.library.api<string>('/order/retire-payment-attempt', 'POST', body)
+        const status = await retireOrder(this.library, record.orderNo)
         if (!current()) return
         await this.#takeStatus(record, status)
         if (status !== 'PAY_SUCCESS') this.dismiss()
@@ -238,17 +223,14 @@ export class PurchaseStore extends Model {
   }
 
   async #readPending(record: PendingPurchase, current: () => boolean) {
-    const { library } = this
-    const found =
-      record.orderNo || (await library.api<string | null>(`/order/app/submissions/${record.requestId}`))
+    const found = record.orderNo || (await orderOfRequest(this.library, record.requestId))
     if (!current()) return
     // The reply to the order itself may have brought the number meanwhile.
     const orderNo = found || record.orderNo
     if (!orderNo) return await this.#takeStatus(record, 'UNKNOWN')
     record.orderNo = orderNo
-    const body = { orderNos: [orderNo] }
-    const states = await library.api<Record<string, string> | null>('/order/query/status', 'POST', body)
-    if (current()) await this.#takeStatus(record, states?.[orderNo] ?? 'UNKNOWN')
+    const status = await orderStatus(this.library, orderNo)
+    if (current()) await this.#takeStatus(record, status)
   }
 
   async #takeStatus(record: PendingPurchase, status: string) {
