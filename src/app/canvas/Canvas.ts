@@ -1,4 +1,5 @@
 import { confirmQuestion } from '@/platform/dialogs'
+import { RESOURCE_TYPES } from '@/services/canvas/boardEdits'
 import { MAX_CANVAS_NAME } from '@/services/canvas/CanvasModel'
 import type { CanvasRunNode, RecordId } from '@/services/canvas/canvasRecords'
 import type { AssetRecord } from '@/session/records'
@@ -11,8 +12,6 @@ export interface ArtifactReference {
   index: number
   kind: string
 }
-
-const RESOURCE_KINDS = ['image', 'video', 'audio']
 
 /** The canvas page: the ways into it, and the outputs that leave it for the phone. */
 export class Canvas extends Feature {
@@ -100,7 +99,7 @@ export class Canvas extends Feature {
       return
     }
     const save = kind === 'image' ? platform.saveImage : platform.saveVideo
-    if (!save) throw new Error('EXPORT_UNAVAILABLE')
+    if (!save) throw new Error('IMAGE_EXPORT_UNAVAILABLE')
     await save(url, name)
   }
 
@@ -109,7 +108,7 @@ export class Canvas extends Feature {
     const canvas = this.#model
     const first = assets[0]!
     if (canvas.pending) throw new Error(this.app.t('agentUnknown'))
-    if (assets.some(({ kind }) => !RESOURCE_KINDS.includes(kind))) throw new Error('INVALID_ASSET')
+    if (assets.some(({ kind }) => !RESOURCE_TYPES.includes(kind))) throw new Error('INVALID_ASSET')
     if (!(await this.mayReplaceDraft())) return
     await canvas.list()
     if (!canvas.newCanvas(first.name.slice(0, MAX_CANVAS_NAME))) return

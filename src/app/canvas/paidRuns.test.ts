@@ -56,6 +56,7 @@ test('a run that was accepted is no failure, though it can’t be read', async (
   service.fault({ method: 'GET', path: '*', effect: 'never-arrives', times: 3 })
   expect(await canvas.confirmRun()).toMatch(/^\d+$/)
   expect([canvas.pending, canvas.quote, Boolean(canvas.error)]).toEqual([undefined, undefined, true])
+  expect(canvas.run?.status).toBe('PENDING')
 })
 
 test('a price holds for the graph that was quoted', async () => {

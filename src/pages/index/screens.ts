@@ -26,6 +26,7 @@ export const SCREENS: Partial<Record<PageName, Screen>> = {
   'voice-create': { screen: lazyScreen(() => import('./hosts/VoiceCreateHost.vue')) },
   voices: { screen: lazyScreen(() => import('./hosts/VoicesHost.vue')) },
   generation: { screen: lazyScreen(() => import('./hosts/GenerationHost.vue')) },
+  canvas: { screen: lazyScreen(() => import('./hosts/CanvasHost.vue')) },
   create: { screen: lazyScreen(() => import('./hosts/CreateHost.vue')), dock: SubmitDock },
   speech: { screen: lazyScreen(() => import('./hosts/SpeechHost.vue')), dock: SubmitDock },
   avatar: { screen: lazyScreen(() => import('./hosts/AvatarHost.vue')) },

@@ -169,8 +169,9 @@ export class CanvasLaunch {
     model.library.paid.accepted(record.request.idempotencyKey, taskIdOf(Number(reply.runId)) || 1)
     model.drafts.removePending(record)
     model.pending = undefined
+    await model.showLaunched(reply.runId, record)
+    if (!current()) return undefined
     this.invalidateQuote()
-    await model.showLaunched(reply.runId)
-    return current() ? String(reply.runId) : undefined
+    return String(reply.runId)
   }
 }

@@ -56,6 +56,37 @@ test.each(CANVAS_TEMPLATES.map(({ key }) => key))(
   },
 )
 
+test('every other step of the catalogue makes a file too', async () => {
+  const user = await signedInApp()
+  const { canvas, library } = user.app.models
+  await canvas.list()
+  canvas.newCanvas('all')
+  const [video, face] = (['video', 'image'] as const).map((kind) => {
+    const key = canvas.addResource(kind)!
+    canvas.bindAssets(key, [
+      user.service.addAsset(PHONE_NUMBER, { name: kind === 'video' ? 'a.mp4' : 'a.jpg' }),
+    ])
+    return key
+  })
+  const step = (capability: string, ...inputs: [source: string | undefined, port: string][]) => {
+    const key = canvas.addCapability(capability)!
+    for (const [source, port] of inputs) canvas.connect(source!, key, port)
+    return key
+  }
+  const speech = step('audio.tts')
+  const dubbed = step('video.dub', [video, 'originalVideo'], [speech, 'source'])
+  const swapped = step('video.head_swap', [video, 'source'], [face, 'targetFace'])
+  const joined = step('video.assemble', [dubbed, 'segments'], [swapped, 'segments'])
+  for (const last of ['subtitle.translate', 'multispeaker.translate', 'audio.separate'])
+    step(last, [joined, 'source'])
+  await expect(canvas.prepareRun()).rejects.toMatchObject({ code: 18003 })
+
+  setParam(canvas, speech, { text: 'Good morning.', timbre: (await library.recommendedVoices('en'))[0]!.id })
+  await run(canvas, user)
+  const kinds = canvas.currentItem!.nodes.map(({ artifacts }) => artifacts?.[0]?.mediaKind)
+  expect(kinds.join(' ')).toBe('audio video video video video video audio')
+})
+
 test('work on the board outlives a reload, saved or not, with its assets', async () => {
   const { user, canvas } = await withTemplate('dramaRestyle')
   const { canvas: resumed } = (await reloadedApp(user.phone)).models

@@ -127,7 +127,16 @@ export class CanvasModel extends Model {
   }
 
   get editable() {
-    return !this.busy && !this.loading && !this.pending && !(this.targetId && !this.canvas)
+    return this.canStartAnother && !(this.targetId && !this.canvas)
+  }
+
+  get canStartAnother() {
+    return !this.busy && !this.loading && !this.pending
+  }
+
+  /** The held quote may be paid. */
+  get canConfirm() {
+    return !this.busy && Boolean(this.quote?.sufficient) && !this.quote?.unestimatedNodes
   }
 
   /** The draft of the canvas that was never saved. */
@@ -149,13 +158,17 @@ export class CanvasModel extends Model {
     await this.#whileLoading(async (current) => {
       const [canvases] = await Promise.all([
         this.library.api<CanvasSummary[] | null>('/canvas'),
-        this.loadCatalog(),
+        this.#loadCatalog(),
       ])
       if (current()) this.canvases = canvases ?? []
     })
   }
 
-  async loadCatalog() {
+  async ensureCatalog() {
+    if (!this.catalog.length) await this.#loadCatalog()
+  }
+
+  async #loadCatalog() {
     const current = this.follow()
     const catalog = await this.library.api<CatalogEntry[] | null>('/canvas/node-catalog')
     if (current()) this.catalog = catalog ?? []
@@ -171,7 +184,7 @@ export class CanvasModel extends Model {
         this.library.api<CanvasRecord>(`/canvas/${id}`),
         this.library.api<CanvasRunSummary[] | null>(runsPath(id)),
         this.library.api<CanvasMaterials | null>(`/canvas/${id}/materials`),
-        this.loadCatalog(),
+        this.#loadCatalog(),
       ])
       if (!current()) return
       this.#showRecord(record)
@@ -186,7 +199,7 @@ export class CanvasModel extends Model {
 
   /** Starts an unsaved canvas, in place of the one before; gives false when that can't be done now. */
   newCanvas(name: string, graph = EMPTY_GRAPH) {
-    if (this.busy || this.loading || this.pending) return false
+    if (!this.canStartAnother) return false
     this.#leaveCanvas()
     Object.assign(this, { name, editing: true, launchRequested: '' })
     this.#ownerId = this.owner()
@@ -289,7 +302,7 @@ export class CanvasModel extends Model {
   dropPending = () => this.#launch.drop()
 
   loadRun = (runId: RecordId, page?: number) => this.#following.load(runId, page)
-  showLaunched = (runId: RecordId) => this.#following.showLaunched(runId)
+  showLaunched = (runId: RecordId, launch: PendingCanvasRun) => this.#following.showLaunched(runId, launch)
   selectItem = (index: number) => this.#following.selectItem(index)
   showMaterials = () => this.#following.showMaterials()
   resume = () => this.#following.resume()

@@ -18,7 +18,9 @@ export class CanvasSaving {
   /** Gives false when the canvas can't be saved now, or is no longer open. */
   async save() {
     const { model } = this
-    if (!model.editable) return false
+    const sameCanvas = model.follow()
+    await model.ensureCatalog()
+    if (!sameCanvas() || !model.editable) return false
     if (model.draftConflict) throw new Error('CANVAS_DRAFT_CONFLICT')
     const issue = validateGraph(model.graph, model.catalogByKey)
     if (issue) throw new Error(issue.messageKey)

@@ -2,7 +2,14 @@ import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { runsPath } from './CanvasDrafts'
 import type { CanvasModel } from './CanvasModel'
-import type { CanvasMaterials, CanvasRun, CanvasRunNode, CanvasRunSummary, RecordId } from './canvasRecords'
+import type {
+  CanvasMaterials,
+  CanvasRun,
+  CanvasRunNode,
+  CanvasRunSummary,
+  PendingCanvasRun,
+  RecordId,
+} from './canvasRecords'
 import {
   awaitsImages,
   editableNodeData,
@@ -49,18 +56,30 @@ export class RunFollowing {
     this.#schedule()
   }
 
-  /** The run is paid and going, so a read that fails now is no failure of the launch. */
-  async showLaunched(runId: RecordId) {
+  /** The run is paid and going, so a read that fails now is no failure of the launch: it shows as pending and is polled. */
+  async showLaunched(id: RecordId, { canvasId, version, graphJson }: PendingCanvasRun) {
     const { model } = this
     const current = model.follow()
-    model.run = undefined
-    await this.#unasked(() => this.load(runId))
+    model.run = {
+      id,
+      canvasId,
+      canvasVersion: version,
+      graphJson,
+      status: 'PENDING',
+      totalNodes: 0,
+      finishedNodes: 0,
+    }
+    model.runPage = 1
+    await this.#unasked(() => this.load(id))
     await this.#unasked(async () => {
-      const runs = await model.library.api<CanvasRunSummary[] | null>(runsPath(model.id))
+      const [runs] = await Promise.all([
+        model.library.api<CanvasRunSummary[] | null>(runsPath(canvasId)),
+        // What was out of date may be up to date now.
+        this.#refreshMaterials(),
+      ])
       if (current()) model.runs = runs ?? []
     })
-    // What was out of date may be up to date now.
-    await this.#unasked(() => this.#refreshMaterials())
+    this.#schedule()
   }
 
   apply() {

@@ -7,6 +7,8 @@ import { normalizeNodeParams } from './nodeParams'
 
 export type BoundAsset = Pick<AssetRecord, 'id' | 'name' | 'kind'>
 
+export const RESOURCE_TYPES: AssetKind[] = ['image', 'video', 'audio']
+
 const dataOf = ({ nodes }: Board, key: string) => nodes.find(({ id }) => id === key)?.data
 
 function addNode({ nodes }: Board, prefix: string, data: BoardNodeData) {
