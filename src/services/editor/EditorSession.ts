@@ -5,8 +5,7 @@ import { clampValue } from '@/session/clampValue'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import type { ExportSettings } from '../editor-export/exportSettings'
-import { pendingRows, projectRelations, trackKeysOf } from './audio/projectRelations'
-import { buildSubtitleAudioRelationGraph } from './audio/subtitleAudioRelations'
+import { pendingRows, trackKeysOf } from './audio/projectRelations'
 import { blockSpeed } from './audioBlocks'
 import { confirmSynthesis } from './dubbing/confirmSynthesis'
 import { preparePendingSynthesis, prepareSynthesis } from './dubbing/prepareSynthesis'
@@ -29,10 +28,12 @@ import { hasStaleAudio } from './rowText'
 import { asOneStep, beginTextEdit, change, setText, textEditOf } from './session/editing'
 import { draftOf } from './session/editorDraft'
 import { EditorState } from './session/EditorState'
+import { followRelations } from './session/followRelations'
 import { History } from './session/History'
 import { restorableBackground, restoreBackground } from './session/media'
 import { MediaLeases, type MediaDownloader } from './session/MediaLeases'
 import { openProject } from './session/openProject'
+import { payloadChanges } from './session/payloadChanges'
 import { auditionCue, play, syncPreview } from './session/preview'
 import { restoreHistory, save } from './session/saving'
 import { deleteSelection, moveGroup, movementBounds, select } from './session/selection'
@@ -63,11 +64,12 @@ export class EditorSession extends EditorState {
 
   // Worked out once a change, however often the screens ask.
   readonly #payload = computed(() => (this.project ? payloadText(this.project) : ''))
+  readonly #changedSince = payloadChanges(() => this.project)
+  readonly #dirty = this.#changedSince(() => this.saved)
+  readonly #previewDirty = this.#changedSince(() => this.previewSnapshot)
   readonly #sourceKey = computed(() => (this.project ? sourceKeyOf(this.project) : ''))
   readonly #sourceGroups = computed(() => groupSharedSources(this.project?.rows ?? []))
-  readonly #relations = computed(() =>
-    this.project ? projectRelations(this.project) : buildSubtitleAudioRelationGraph([], []),
-  )
+  readonly #relations = followRelations(() => this.project)
   readonly #pendingRows = computed(() => (this.project ? pendingRows(this.project, this.cueRelations) : []))
 
   constructor(
@@ -108,11 +110,11 @@ export class EditorSession extends EditorState {
   }
 
   get dirty() {
-    return this.project !== null && this.payload !== this.saved
+    return this.#dirty.value
   }
 
   get previewDirty() {
-    return this.project !== null && this.payload !== this.previewSnapshot
+    return this.#previewDirty.value
   }
 
   get staleAudio() {
@@ -278,7 +280,7 @@ export class EditorSession extends EditorState {
   splitVideo = (atMs: number) => this.change((project) => splitClip(project, atMs))
 
   // The dub and the background.
-  cueRelations = () => this.#relations.value
+  cueRelations = () => this.#relations.value.graph
   cueTrackKeys = (row: number) => (this.project ? trackKeysOf(this.project, this.cueRelations(), row) : [])
   cueAudioPending = (row: number) => this.pendingAudioIndices.includes(row)
   voice = (row: number, voice: VoiceChoice) => this.change((project) => assignVoice(project, row, voice))

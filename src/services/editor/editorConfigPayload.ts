@@ -2,16 +2,19 @@ import type { EditorProject } from './project'
 import { savedSubtitleConfig } from './subtitleConfig'
 
 /** The body of a save. It depends on the project alone, so its text tells whether anything changed. */
-export function editorConfigPayload(project: EditorProject) {
+export function editorConfigPayload(
+  project: EditorProject,
+  jsonOf: (part: object) => string = JSON.stringify,
+) {
   const { task, manifest } = project
   return {
-    subtitleInfo: JSON.stringify(project.rows),
-    destTrackInfo: JSON.stringify(project.tracks),
-    bgmMapInfo: JSON.stringify(project.bgm),
-    videoClipInfo: JSON.stringify(project.clips),
+    subtitleInfo: jsonOf(project.rows),
+    destTrackInfo: jsonOf(project.tracks),
+    bgmMapInfo: jsonOf(project.bgm),
+    videoClipInfo: jsonOf(project.clips),
     srtJsonInfo: JSON.stringify(savedSubtitleConfig(project)),
-    textOverlayInfo: JSON.stringify(project.overlays),
-    compositeProgressInfo: JSON.stringify(project.composite),
+    textOverlayInfo: jsonOf(project.overlays),
+    compositeProgressInfo: jsonOf(project.composite),
     originalLang: task.originalLang ?? '',
     translateOriginLang: task.translateOriginLang ?? '',
     destLang: task.destLang ?? '',

@@ -5,7 +5,7 @@ import { rowNeedsDubbing } from '../rowText'
 import type { RelationAudio, RelationSubtitle } from './relationIds'
 import { buildSubtitleAudioRelationGraph, type RelationGraph } from './subtitleAudioRelations'
 
-export function relationSubtitles({ rows }: EditorProject): RelationSubtitle[] {
+export function relationSubtitles({ rows }: Pick<EditorProject, 'rows'>): RelationSubtitle[] {
   return rows.map((row, index) => ({
     ...row,
     id: rowId(row, index),
@@ -18,7 +18,7 @@ export function relationSubtitles({ rows }: EditorProject): RelationSubtitle[] {
   }))
 }
 
-export function relationAudios({ tracks }: EditorProject): RelationAudio[] {
+export function relationAudios({ tracks }: Pick<EditorProject, 'tracks'>): RelationAudio[] {
   return Object.entries(tracks).map(([id, block]) => ({
     id,
     timeRange: playedRange(block),
@@ -26,7 +26,7 @@ export function relationAudios({ tracks }: EditorProject): RelationAudio[] {
   }))
 }
 
-export function projectRelations(project: EditorProject) {
+export function projectRelations(project: Pick<EditorProject, 'rows' | 'tracks'>) {
   return buildSubtitleAudioRelationGraph(relationSubtitles(project), relationAudios(project))
 }
 
