@@ -22,7 +22,8 @@ const PATHS: Record<GenerationKind, string> = {
 
 /** The tasks of one press of "Generate" on their way to the service. */
 export class GenerationQueue extends PaidQueue<GenerationItem> {
-  /** How many tasks of the last press have not been accepted. */
+  /** How many tasks of the last press the service has, and how many it has not. */
+  accepted = 0
   missing = 0
 
   constructor(
@@ -88,9 +89,10 @@ export class GenerationQueue extends PaidQueue<GenerationItem> {
       throw error
     } finally {
       // The device knows also what another tab has sent meanwhile.
-      this.missing = items.filter(
-        ({ taskId, requestId }) => !taskId && !this.library.paid.taskOf(requestId),
+      this.accepted = items.filter(
+        ({ taskId, requestId }) => taskId || this.library.paid.taskOf(requestId),
       ).length
+      this.missing = items.length - this.accepted
     }
   }
 }

@@ -27,8 +27,8 @@ import type {
   VideoRates,
 } from './records'
 import { checkFrames, checkMixedReferences, maxReferences } from './referenceRules'
-import { addReferences, imageUrls, uploadReferences } from './references'
-import { assetIdsOf, refillFromPending, refillFromRecord } from './refillForm'
+import { addReferences, uploadReferences } from './references'
+import { refillFromPending, reuse } from './refillForm'
 
 /** Image or video generation, one kind at a time: the catalogue, the form, its submission and the history. */
 export class GenerationStore extends Model implements GenerationForm {
@@ -151,6 +151,7 @@ export class GenerationStore extends Model implements GenerationForm {
   setMode = (mode: GenerationMode) => setMode(this, mode)
   setMobileMode = (mobileMode: MobileMode) => setMobileMode(this, mobileMode)
   chooseResolution = (resolution: string) => chooseResolution(this, resolution)
+  reuse = (record: GenerationRecord) => reuse(this, record)
   payload = () => generationTask(this)
   validate = () => checkForm(this)
   addReferences = (assets: AssetRecord[], slot: ReferenceSlot = 'references') =>
@@ -254,28 +255,6 @@ export class GenerationStore extends Model implements GenerationForm {
     if (!this.busy && this.pending) await this.#send(() => this.queue.sendPending())
   }
 
-  /** Refills the form from a record, unless the user changes the form meanwhile. */
-  async reuse(record: GenerationRecord) {
-    if (this.busy || this.reusing || this.media.busy || this.pending) throw new Error('BUSY')
-    if (!this.models.some(({ code }) => code === record.genModel)) throw new Error('INVALID_MODEL_SETTINGS')
-    const current = this.follow()
-    const before = JSON.stringify(this.payload())
-    const wanted = () => current() && JSON.stringify(this.payload()) === before
-    this.reusing = true
-    try {
-      const assets = await Promise.all(
-        assetIdsOf(record).map((id) => this.library.api<AssetRecord>(`/asset/${id}`)),
-      )
-      if (!wanted()) return
-      const urls = await imageUrls(this.library, assets)
-      if (!wanted()) return
-      refillFromRecord(this, record, assets)
-      this.urls = urls
-    } finally {
-      if (current()) this.reusing = false
-    }
-  }
-
   async deleteHistory({ taskId }: GenerationRecord) {
     if (this.busy) throw new Error('BUSY')
     const current = this.follow()
@@ -320,10 +299,10 @@ export class GenerationStore extends Model implements GenerationForm {
 
   /** Whatever stopped a press, its videos that have their task are listed and not offered again. */
   async #afterSending(current: () => boolean) {
-    const { missing } = this.queue
+    const { accepted, missing } = this.queue
     if (this.pending) this.submitting = false
     else if (missing && this.kind === 'video') this.count = missing
-    await this.generated.load(this.kind, 1)
+    if (accepted) await this.generated.load(this.kind, 1)
     if (current()) this.submitting = false
   }
 }

@@ -2,9 +2,10 @@ import type { AssetRecord } from '@/session/records'
 import type { GenerationStore } from './GenerationStore'
 import { maxCount } from './modelRules'
 import type { GenerationTask } from './records'
+import { imageUrls } from './references'
 
 /** The assets that a task was made with, each once. */
-export function assetIdsOf(task: GenerationTask) {
+function assetIdsOf(task: GenerationTask) {
   const ids = [task.refImageAssetId, task.endFrameAssetId, ...referenceIdsOf(task)]
   return [...new Set(ids)].filter((id): id is number => Number.isInteger(id) && id! > 0)
 }
@@ -25,8 +26,28 @@ export function refillFromPending(form: GenerationStore, tasks: GenerationTask[]
   form.referenceMode = referenceModeOf(task)
 }
 
-/** Puts an earlier generation back into the form, with those of its assets that still exist. */
-export function refillFromRecord(form: GenerationStore, task: GenerationTask, assets: AssetRecord[]) {
+/** Puts an earlier generation back into the form, unless the user changes the form meanwhile. */
+export async function reuse(form: GenerationStore, task: GenerationTask) {
+  const { library } = form
+  if (form.busy || form.reusing || form.media.busy || form.pending) throw new Error('BUSY')
+  if (!form.models.some(({ code }) => code === task.genModel)) throw new Error('INVALID_MODEL_SETTINGS')
+  const current = form.follow()
+  const before = JSON.stringify(form.payload())
+  const wanted = () => current() && JSON.stringify(form.payload()) === before
+  form.reusing = true
+  try {
+    const assets = await Promise.all(assetIdsOf(task).map((id) => library.api<AssetRecord>(`/asset/${id}`)))
+    if (!wanted()) return
+    const urls = await imageUrls(library, assets)
+    if (!wanted()) return
+    refillFromRecord(form, task, assets)
+    form.urls = urls
+  } finally {
+    if (current()) form.reusing = false
+  }
+}
+
+function refillFromRecord(form: GenerationStore, task: GenerationTask, assets: AssetRecord[]) {
   const isImage = form.kind === 'image'
   const asset = (id: number | undefined) => assets.find((candidate) => candidate.id === id)
   form.mode = isImage ? 1 : (task.genMode ?? (assetIdsOf(task).length ? 1 : 0))
