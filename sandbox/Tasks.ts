@@ -116,6 +116,12 @@ export class Tasks {
     return task.id
   }
 
+  /** Takes the price of a task that has its roles now, and lets it run on. */
+  confirmRoles(user: User, task: Task, cost: number) {
+    this.credits.charge(user, cost, task)
+    Object.assign(task, { castStatus: 1, startedAt: this.clock.now(), length: SHORTEST })
+  }
+
   /** Gives up a task that waits for its roles; it was never paid. */
   cancelRoles(user: User, id: number) {
     const task = this.get(user, id)

@@ -3,6 +3,7 @@ import { agent } from './agent/index.ts'
 import { assets } from './assets/index.ts'
 import { avatar } from './avatar/index.ts'
 import { canvas } from './canvas/index.ts'
+import { cast } from './cast/index.ts'
 import { editor } from './editor/index.ts'
 import type { Feature } from './Feature.ts'
 import { generation } from './generation/index.ts'
@@ -29,6 +30,7 @@ export const FEATURES: Feature[] = [
   editor,
   agent,
   support,
+  cast,
   // Last, since "/task/:id" takes every name.
   works,
 ]

@@ -64,7 +64,8 @@ export interface Role {
   id: number
   groupId: number
   name: string
-  timbreId: number | null
+  /** A text, since it may have more digits than a number holds. */
+  timbreId: string | null
   timbreName: string
   gender: number | null
 }

@@ -27,7 +27,6 @@ test('a guest tries a demo, signs in, and keeps one of the images made from it',
   await app.tap('保存到相册')
   expect((await saved).suggestedFilename()).toMatch(/\.png$/)
   expect((await app.service.state(app.phone)).tasks).toHaveLength(1)
-  await app.service.speed(1)
 })
 
 test('three videos survive a lost reply and a reload, and are compared', async ({ app, page }) => {
@@ -54,5 +53,4 @@ test('three videos survive a lost reply and a reload, and are compared', async (
   await expect(page.locator('.variant video')).toHaveCount(3)
   await app.look('.variant')
   expect((await app.service.state(app.phone)).tasks).toHaveLength(3)
-  await app.service.speed(1)
 })

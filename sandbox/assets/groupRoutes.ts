@@ -2,12 +2,16 @@ import { Hono } from 'hono'
 import { productOf } from '../describe.ts'
 import type { Input } from '../Input.ts'
 import type { Group, Role, Task, User } from '../records.ts'
+import type { ServiceLanguage } from '../refusals.ts'
 import { bodyOf, idOf, languageOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
 import { Voices } from '../voices/Voices.ts'
 
 /** A default group is called so until its user names it. */
 const DEFAULT_NAME = { zh: '默认分组', en: 'Default group' }
+
+export const groupName = ({ name }: Pick<Group, 'name'>, language: ServiceLanguage) =>
+  name || DEFAULT_NAME[language]
 
 /** The groups of the assets, their counts and their cast. */
 export function projectRoutes(sandbox: Sandbox) {
@@ -18,7 +22,7 @@ export function projectRoutes(sandbox: Sandbox) {
     const assets = sandbox.library.assetsOf(user)
     const groups = sandbox.library.groupsOf(user).map(({ id, name, description, isDefault }) => ({
       id,
-      name: name || DEFAULT_NAME[languageOf(context)],
+      name: groupName({ name }, languageOf(context)),
       description,
       isDefault: isDefault ? 1 : 0,
       assetCount: assets.filter((asset) => asset.groupId === id).length,
@@ -53,10 +57,9 @@ export function projectRoutes(sandbox: Sandbox) {
   routes.put('/project/roles/:id', async (context) => {
     const role = sandbox.library.role(userOf(context), idOf(context))
     const body = await bodyOf(context)
-    const timbreId = body.optionalWhole('timbreId') || null
-    const voice = sandbox.part(Voices).find(userOf(context), timbreId)
+    const voice = sandbox.part(Voices).find(userOf(context), body.fields.timbreId)
     const timbreName = (languageOf(context) === 'en' && voice?.nameEn) || (voice?.name ?? '')
-    Object.assign(role, { name: body.text('name').trim(), timbreId, timbreName })
+    Object.assign(role, { name: body.text('name').trim(), timbreId: voice?.id ?? null, timbreName })
     return ok(context)
   })
 

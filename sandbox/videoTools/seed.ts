@@ -8,7 +8,6 @@ const PERSON_SWAP = 26
 
 const WORKS: [place: number, taskType: number, outcome: Outcome, clip: number][] = [
   [0, 1, 'running', 0],
-  [1, 17, 'awaiting', 3],
   [2, 12, 'done', 2],
   [3, 1, 'done', 0],
   [5, 15, 'failed', 3],

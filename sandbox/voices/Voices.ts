@@ -39,12 +39,16 @@ export class Voices {
 
   /** Newest first. */
   of(user: User) {
-    return this.#own.filter(({ owner }) => owner === user.id).toSorted((a, b) => b.createTime - a.createTime)
+    return this.#own
+      .filter(({ owner, groupId }) => owner === user.id && !groupId)
+      .toSorted((a, b) => b.createTime - a.createTime)
   }
 
   /** A system voice or one of the user's own, never another's. */
   find(user: User | undefined, id: unknown): Voice | undefined {
-    return [...SYSTEM_VOICES, ...(user ? this.of(user) : [])].find((voice) => voice.id === String(id))
+    return [...SYSTEM_VOICES, ...this.#own.filter(({ owner }) => owner === user?.id)].find(
+      (voice) => voice.id === String(id),
+    )
   }
 
   get(user: User | undefined, id: unknown) {

@@ -21,6 +21,8 @@ export interface Voice extends VoiceRecord {
 export interface OwnVoice extends Voice {
   owner: number
   timbreUserId: number
+  /** The project whose role it was cloned for; such a voice is not listed among the user's own. */
+  groupId?: number
   /** Milliseconds since 1970. */
   createTime: number
   /** When its training began, by the task clock; absent once its sample is made. */

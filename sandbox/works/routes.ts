@@ -49,16 +49,6 @@ export function taskRoutes(sandbox: Sandbox) {
     ok(context, sandbox.tasks.retry(userOf(context), idOf(context))),
   )
 
-  routes.post('/task/:id/cast-cancel', (context) => {
-    sandbox.tasks.cancelRoles(userOf(context), idOf(context))
-    return ok(context)
-  })
-
-  routes.post('/task/:id/cast-rescan', (context) => {
-    sandbox.tasks.detectRoles(userOf(context), idOf(context))
-    return ok(context)
-  })
-
   routes.delete('/task/:id', (context) => {
     sandbox.tasks.remove(userOf(context), idOf(context))
     return ok(context)

@@ -11,6 +11,7 @@ import { Assets } from './assets/Assets'
 import { Audition } from './Audition'
 import { AvatarTool } from './avatar/AvatarTool'
 import { Canvas } from './canvas/Canvas'
+import { Cast } from './cast/Cast'
 import { Create } from './create/Create'
 import { Languages } from './create/Languages'
 import { LipAudio } from './create/LipAudio'
@@ -47,6 +48,7 @@ export class AppController {
   readonly works = new Works(this)
   readonly detail = new Detail(this)
   readonly editor = new Editor(this)
+  readonly cast = new Cast(this)
   readonly quotes = new Quotes(this)
   readonly languages = new Languages(this)
   readonly sources = new Sources(this)

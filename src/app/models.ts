@@ -8,6 +8,7 @@ import { SupportChat } from '@/services/agent/SupportChat'
 import { avatarFlow } from '@/services/avatar/avatarFlow'
 import { AvatarStore } from '@/services/avatar/AvatarStore'
 import { CanvasModel } from '@/services/canvas/CanvasModel'
+import { CastModel } from '@/services/editor/cast/CastModel'
 import { GenerationStore } from '@/services/generation/GenerationStore'
 import { SpeechDraft } from '@/services/speech/SpeechDraft'
 import { VoiceCreationStore } from '@/services/speech/VoiceCreationStore'
@@ -42,6 +43,8 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     accountExtras: new AccountExtras(library),
     developer: new DeveloperStore(library),
     purchase: new PurchaseStore(platform, library, owner),
+    cast: new CastModel(library, platform, owner),
+    castVoices: new VoiceStore(library),
     collections: new CollectionsStore(library),
     canvas: new CanvasModel(library, platform, owner),
     canvasMedia: new MediaImport(platform, library),

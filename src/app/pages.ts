@@ -10,6 +10,7 @@ export function pageRules(app: AppController): Partial<Record<PageName, PageRule
     agent: app.agent.page,
     support: app.support.page,
     editor: app.editor.page,
+    cast: app.cast.page,
     assets: app.assets.page,
     'voice-create': app.voiceCreation.page,
     voices: app.voiceLibrary.page,

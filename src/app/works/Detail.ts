@@ -2,6 +2,7 @@ import { isAudioTaskType } from '@/session/catalog'
 import { Latest } from '@/session/Latest'
 import type { WorkRecord } from '@/session/records'
 import { IMAGE_GENERATION } from '@/session/taskTypes'
+import { waitsForRoles } from '../cast/Cast'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
 import type { DetailSource } from '../state'
@@ -36,7 +37,8 @@ export class Detail extends Feature {
   }
 
   openWork = async (work: WorkRecord) => {
-    const { editor, navigation, state } = this.app
+    const { cast, editor, navigation, state } = this.app
+    if (waitsForRoles(work)) return cast.openCast(work)
     if (editor.takes(work) && editor.available) return editor.openEditor(work.id)
     state.detail = work
     state.detailSource = 'result'

@@ -21,6 +21,7 @@ export const SCREENS: Partial<Record<PageName, Screen>> = {
   agent: { screen: lazyScreen(() => import('./hosts/AgentHost.vue')), ownHeader: true },
   support: { screen: lazyScreen(() => import('./hosts/SupportHost.vue')) },
   editor: { screen: lazyScreen(() => import('./hosts/EditorHost.vue')) },
+  cast: { screen: lazyScreen(() => import('./hosts/CastHost.vue')) },
   works: { screen: lazyScreen(() => import('./hosts/WorksHost.vue')) },
   assets: { screen: lazyScreen(() => import('./hosts/AssetsHost.vue')) },
   'voice-create': { screen: lazyScreen(() => import('./hosts/VoiceCreateHost.vue')) },

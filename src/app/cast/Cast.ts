@@ -1,0 +1,34 @@
+import type { WorkRecord } from '@/session/records'
+import { Feature } from '../Feature'
+import type { PageRules } from '../PageRules'
+
+/** Waiting for the roles, expired, cancelled. */
+const OPEN_CAST_STATUSES = [0, 2, 3]
+
+/** The dubbing can't go on before the user has seen to its speakers' roles. */
+export function waitsForRoles({ status, castStatus }: WorkRecord) {
+  return status !== 1 && OPEN_CAST_STATUSES.includes(castStatus ?? -1)
+}
+
+/** The speaker-role step of a dubbing. */
+export class Cast extends Feature {
+  readonly page: PageRules = {
+    title: () => this.app.message('castAnnotation.pageTitle'),
+    fullHeight: () => true,
+  }
+
+  openCast = async ({ id }: WorkRecord) => {
+    if (!this.app.requireSignIn()) return
+    this.app.navigation.go('cast')
+    await this.app.models.cast.open(id)
+  }
+
+  openCastProject = () => {
+    const { models, navigation, runner } = this.app
+    const projectId = models.cast.detail?.projectId
+    navigation.go('assets')
+    return runner.runAction(() => models.collections.group(projectId))
+  }
+
+  finishCast = () => this.app.runner.runAction(this.app.navigation.returnHome)
+}
