@@ -18,15 +18,14 @@ export class FrameReader {
 
   /** The last frame at or before a time, else the first. It stays the reader's, and lives until the next call. */
   frameAt(ms: number) {
-    return this.#turns.take(async () => {
-      try {
-        return await this.#moveTo(ms / 1000 + ROUNDING_S)
-      } catch (error) {
-        // The next call gets a new decoder.
+    const seconds = ms / 1000 + ROUNDING_S
+    return this.#turns.take(() =>
+      this.#moveTo(seconds).catch(async () => {
+        // A browser takes back a decoder that rests for long; a broken file fails with a new one as well.
         await this.#rewind()
-        throw error
-      }
-    })
+        return this.#moveTo(seconds)
+      }),
+    )
   }
 
   close() {

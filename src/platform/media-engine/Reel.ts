@@ -1,7 +1,7 @@
 import type { VideoSample } from 'mediabunny'
 import { FrameReader } from './FrameReader'
 import type { MediaShelf } from './MediaShelf'
-import { contain, opacityAt, sourceMsAt, visibleShots, type Shot, type Size } from './timeline'
+import { contain, opacityAt, sourceMsAt, visibleShots, type Shot } from './timeline'
 
 export interface Layer {
   frame: VideoSample
@@ -23,12 +23,7 @@ export class Reel {
   layersAt(shots: Shot[], ms: number): Promise<Layer[]> {
     const visible = visibleShots(shots, ms)
     const coming = visibleShots(shots, ms + LOOK_AHEAD_MS).filter(({ startMs }) => startMs > ms)
-    const needed = new Set([...visible, ...coming].map(keyOf))
-    for (const [key, reader] of this.#readers) {
-      if (needed.has(key)) continue
-      reader.close()
-      this.#readers.delete(key)
-    }
+    this.keepOnly([...visible, ...coming])
     for (const shot of coming) {
       // A failure is met again when the shot is due.
       if (!this.#readers.has(keyOf(shot))) this.#frameOf(shot, ms).catch(() => {})
@@ -38,17 +33,22 @@ export class Reel {
     )
   }
 
+  /** Gives back the decoders of all other shots. */
+  keepOnly(shots: Shot[]) {
+    const needed = new Set(shots.map(keyOf))
+    for (const [key, reader] of this.#readers) {
+      if (needed.has(key)) continue
+      reader.close()
+      this.#readers.delete(key)
+    }
+  }
+
   #frameOf(shot: Shot, ms: number) {
     const reader = this.#readers.get(keyOf(shot)) ?? new FrameReader(this.media.video(shot.path))
     this.#readers.set(keyOf(shot), reader)
     return reader.frameAt(sourceMsAt(shot, ms))
   }
 }
-
-export const sizeOf = (frame: VideoSample): Size => ({
-  width: frame.displayWidth,
-  height: frame.displayHeight,
-})
 
 /** Fills a canvas with the layers, each upright, whole and centred, on black. */
 export function drawLayers(context: OffscreenCanvasRenderingContext2D, layers: Layer[]) {
@@ -57,7 +57,10 @@ export function drawLayers(context: OffscreenCanvasRenderingContext2D, layers: L
   context.fillRect(0, 0, canvas.width, canvas.height)
   context.imageSmoothingQuality = 'medium'
   for (const { frame, opacity } of layers) {
-    const { x, y, width, height } = contain(sizeOf(frame), canvas)
+    const { x, y, width, height } = contain(
+      { width: frame.displayWidth, height: frame.displayHeight },
+      canvas,
+    )
     context.globalAlpha = opacity
     frame.draw(context, x, y, width, height)
   }

@@ -1,7 +1,7 @@
 import type { VideoSample } from 'mediabunny'
 import type { CompositionJob } from '../../compositionJob'
 import type { MediaShelf } from '../MediaShelf'
-import { drawLayers, Reel, sizeOf, type Layer } from '../Reel'
+import { drawLayers, Reel, type Layer } from '../Reel'
 import { Captions } from '../text/Captions'
 import { FontShelf } from '../text/FontShelf'
 import { paintText } from '../text/paintText'
@@ -63,6 +63,10 @@ export class Compositor {
     })
   }
 
+  close() {
+    this.reel.keepOnly([])
+  }
+
   #canCopy(frame: VideoSample) {
     const colours = plainColours(frame)
     if (colours?.matrix !== this.colours.matrix || colours.fullRange !== this.colours.fullRange) return false
@@ -103,15 +107,17 @@ function stageFor(job: Size, frame: VideoSample | undefined) {
   return { size: { width: side('width'), height: side('height') }, colours }
 }
 
-function evenSize(frame: VideoSample): Size {
-  const { width, height } = sizeOf(frame)
+/** A frame's pixels, counted upright. */
+function evenSize({ codedWidth, codedHeight, rotation }: VideoSample): Size {
+  const [width, height] = rotation % 180 ? [codedHeight, codedWidth] : [codedWidth, codedHeight]
   return { width: evenDown(width), height: evenDown(height) }
 }
 
-/** The colours of an everyday frame: 8-bit 4:2:0 with square pixels. Nothing for any other. */
-function plainColours({ format, flip, pixelAspectRatio, colorSpace }: VideoSample): Colours | undefined {
+/** The colours of an everyday frame: 8-bit 4:2:0 with pixels that are square, or all but. Nothing for any other. */
+function plainColours(frame: VideoSample): Colours | undefined {
+  const { format, flip, colorSpace } = frame
+  const stretch = frame.squarePixelWidth - frame.codedWidth + frame.squarePixelHeight - frame.codedHeight
+  if ((format !== 'I420' && format !== 'NV12') || flip || Math.abs(stretch) > SLACK_PX) return undefined
   const matrix = colorSpace.matrix ?? USUAL_COLOURS.matrix
-  const isPlain =
-    (format === 'I420' || format === 'NV12') && !flip && pixelAspectRatio.num === pixelAspectRatio.den
-  return isPlain && isKnownMatrix(matrix) ? { matrix, fullRange: colorSpace.fullRange === true } : undefined
+  return isKnownMatrix(matrix) ? { matrix, fullRange: colorSpace.fullRange === true } : undefined
 }

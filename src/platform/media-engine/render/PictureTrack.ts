@@ -54,6 +54,7 @@ export class PictureTrack {
   }
 
   async finish() {
+    this.compositor.close()
     await this.#encoder.flush().catch((error: unknown) => this.#fail(error))
     await this.#stored
     if (this.#failure) throw this.#failure

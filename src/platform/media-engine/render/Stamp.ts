@@ -8,6 +8,7 @@ export class Stamp {
   readonly #y: number
   readonly #ink: Planes
   readonly #opacity: Planes
+  readonly #runs: number[][]
 
   constructor({ context, x, y, width, height }: PaintedText, colours: Colours) {
     const pixels = context.getImageData(0, 0, width, height)
@@ -15,12 +16,13 @@ export class Stamp {
     this.#y = y
     this.#ink = new Planes(pixels)
     this.#opacity = opacityOf(pixels)
+    this.#runs = this.#opacity.all.map(coveredRuns)
     toPlanes(pixels, colours, this.#ink)
   }
 
   pressOn(picture: Planes) {
     for (const [index, plane] of picture.part(this.#x, this.#y, this.#ink).entries())
-      blend(plane, this.#ink.all[index]!.bytes, this.#opacity.all[index]!.bytes)
+      blend(plane, this.#ink.all[index]!.bytes, this.#opacity.all[index]!.bytes, this.#runs[index]!)
   }
 }
 
@@ -37,12 +39,29 @@ function opacityOf(pixels: ImageData) {
   return opacity
 }
 
-function blend({ bytes, width, height, stride }: Plane, ink: Uint8Array, opacity: Uint8Array) {
-  for (let y = 0, from = 0; y < height; y++) {
-    for (let to = y * stride, end = to + width; to < end; to++, from++) {
+/** Where the stretches that a plane covers at all begin and end, in turns; none reaches over a row's end. */
+function coveredRuns({ bytes, width, height }: Plane) {
+  const runs: number[] = []
+  for (let at = 0, rowEnd = width; rowEnd <= width * height; rowEnd += width) {
+    while (at < rowEnd) {
+      while (at < rowEnd && !bytes[at]) at++
+      const start = at
+      while (at < rowEnd && bytes[at]) at++
+      if (at > start) runs.push(start, at)
+    }
+  }
+  return runs
+}
+
+function blend({ bytes, width, stride }: Plane, ink: Uint8Array, opacity: Uint8Array, runs: number[]) {
+  for (let run = 0; run < runs.length; run += 2) {
+    const start = runs[run]!
+    const end = runs[run + 1]!
+    let to = start + Math.floor(start / width) * (stride - width)
+    for (let from = start; from < end; from++, to++) {
       const cover = opacity[from]!
       // Multiplying by 257 and dropping 16 bits divides by 255.
-      if (cover) bytes[to] = ((bytes[to]! * (255 - cover) + ink[from]! * cover + 128) * 257) >> 16
+      bytes[to] = ((bytes[to]! * (255 - cover) + ink[from]! * cover + 128) * 257) >> 16
     }
   }
 }

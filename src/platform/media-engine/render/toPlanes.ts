@@ -30,9 +30,10 @@ export function toPlanes({ data, width, height }: ImageData, colours: Colours, t
       let cover = 1e-6
       for (let corner = 0; corner < 4; corner++) {
         const at = (y + (corner >> 1)) * width + x + (corner & 1)
+        const alpha = data[4 * at + 3]!
+        if (!alpha) continue
         const r = data[4 * at]!
         const b = data[4 * at + 2]!
-        const alpha = data[4 * at + 3]!
         const luma = ofRed * r + ofGreen * data[4 * at + 1]! + ofBlue * b
         lumas[at] = black + luma * lumaRange
         blue += (b - luma) * alpha
