@@ -4,6 +4,7 @@ import { gzipSync } from 'node:zlib'
 import { chromium } from '@playwright/test'
 import { build, preview } from 'vite'
 import { agentFrame } from './benchAgent.mjs'
+import { benchEngine } from './benchEngine.mjs'
 import { libraryAccount, longestFrame } from './benchLibrary.mjs'
 import { findChromium } from './chromium.mjs'
 
@@ -35,6 +36,7 @@ try {
   await browser.close()
   await server.close()
 }
+if (!(await benchEngine())) process.exitCode = 1
 
 /** What the first screen fetches, as large as a server that compresses would send it. */
 async function firstScreen(context) {

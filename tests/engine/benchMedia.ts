@@ -13,6 +13,9 @@ import {
   type EncodedPacket,
 } from 'mediabunny'
 import { holdMedia, readMedia } from '@/platform/mediaFiles'
+import { nativeEditor } from '@/platform/nativeEditor'
+import { caption, clip, job, voice } from './jobs'
+import { tone } from './testClips'
 
 const FPS = 30
 const ROUND_S = 4
@@ -83,6 +86,49 @@ export async function bareSeconds(path: string, fullCodecString: string, bitrate
   }
   await output.finalize()
   return (performance.now() - start) / 1000
+}
+
+/** Exports a clip, as often as it takes to fill a length, with a new subtitle and its voice every three seconds. */
+export async function timedExport(video: string, clipSeconds: number, seconds: number, bitrate: number) {
+  const every = (step: number) => Array.from({ length: seconds / step }, (_, index) => index * step * 1000)
+  const [speech, music] = [await tone(300, 3), await tone(880, clipSeconds)]
+  const look = { fontSize: 60, strokeWidth: 14, paddingX: 42, paddingY: 36 }
+  const project = job(
+    every(clipSeconds).map((start) => clip(video, 0, clipSeconds * 1000, start)),
+    {
+      width: 1920,
+      height: 1080,
+      durationMs: seconds * 1000,
+      profile: 'main',
+      bitrate,
+      audios: [
+        ...every(3).map((start) => voice(speech, start, { sourceEndMs: 3000, speed: 1.1 })),
+        ...every(clipSeconds).map((start) =>
+          voice(music, start, { kind: 'background', sourceEndMs: clipSeconds * 1000 }),
+        ),
+      ],
+      overlays: every(3).map((startMs) =>
+        caption(`This subtitle begins at ${startMs} ms and is as long as most`, {
+          ...look,
+          startMs,
+          endMs: startMs + 2900,
+        }),
+      ),
+    },
+  )
+  const id = await nativeEditor.open(JSON.stringify(project), () => {})
+
+  const start = performance.now()
+  let [last, longest] = [start, 0]
+  let watching = requestAnimationFrame(function watch(now) {
+    longest = Math.max(longest, now - last)
+    last = now
+    watching = requestAnimationFrame(watch)
+  })
+  const path = await nativeEditor.render(id, () => {})
+  cancelAnimationFrame(watching)
+  nativeEditor.close(id)
+  return { path, seconds: (performance.now() - start) / 1000, longestFrameMs: Math.round(longest) }
 }
 
 export async function download(path: string) {
