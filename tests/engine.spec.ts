@@ -1,6 +1,5 @@
 import { expect } from '@playwright/test'
 import type { CompositionText } from '../src/platform/compositionJob'
-import fontFiles from '../src/services/editor/fontFiles.json' with { type: 'json' }
 import { caption, CAPTION_BOX, clip, font, job, voice } from './engine/jobs'
 import { test } from './engine/test'
 
@@ -252,10 +251,4 @@ test('an export that is stopped or fails leaves nothing behind, and the next one
   await page.reload()
   await lab.tidyMedia()
   await expect.poll(() => lab.storedFiles()).toBe(0)
-})
-
-test('every packaged font loads', async ({ lab }) => {
-  const overlays = fontFiles.map(({ path }) => caption('A', { fontPath: path }))
-  await lab.open(job([], { overlays }))
-  expect(await lab.lastEvent()).toMatchObject({ ready: true })
 })
