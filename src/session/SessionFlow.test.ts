@@ -48,7 +48,7 @@ test('a refused speech keeps its text and its request, and locks nothing', async
   expect(flow.submissionUnknown).toBe(false)
   const { requestId, text } = flow.pendingSpeech!
   expect(text).toBe(SPEECH.text)
-  await flow.submitSpeech({ ...SPEECH, text: 'Another text' }, CREDITS)
+  await flow.submitSpeech(SPEECH, CREDITS)
   expect(user.account().tasks).toMatchObject([{ requestId }])
 })
 

@@ -35,12 +35,12 @@ export class SessionFlow extends TaskWorkbench {
       const quote = await this.quoteSpeechSubmission(input)
       if (ended()) throw new Error('SESSION_CHANGED')
       checkSpeechPrice(quote, confirmedCredits)
+      // Another tab may have submitted meanwhile, and both share one protected slot.
+      this.refuseUnknown()
 
       const { owner } = this
       const taskType = speechTaskType(input)
-      // A refused submission leaves its request id behind; using it again can never charge twice.
-      const refused = this.recovery?.taskType === taskType ? this.recovery.requestId : undefined
-      const requestId = refused ?? this.paid.requestId(speechWork(input))
+      const requestId = this.#requestId(input)
       this.video = undefined
       this.takeRecovery({ owner, fileId: 0, assetId: 0, taskId: 0, taskType, submitStarted: true, requestId })
       const replaced = this.recordReplaced()
@@ -140,6 +140,14 @@ export class SessionFlow extends TaskWorkbench {
       if (replaced()) throw new Error('SESSION_CHANGED')
       await this.#send(submission, replaced)
     })
+  }
+
+  /** The same speech keeps the id that was refused or given up here, even when another tab has got its task since. */
+  #requestId(input: SpeechInput) {
+    const { pendingSpeech: last, recovery } = this
+    const work = speechWork(input)
+    const same = last && last.requestId === recovery?.requestId && speechWork(last) === work
+    return same ? last.requestId : this.paid.requestId(work)
   }
 
   /** Looks the earlier submission up; when the service does not know it, asks what sending it again would cost. */

@@ -34,8 +34,9 @@ export function speechTaskType({ taskType }: { taskType?: number }) {
   return taskType ?? SPEECH
 }
 
-export function speechWork({ text, timbre, language }: SpeechInput) {
-  return workKey('speech', text, timbre, language)
+/** Two submissions are the same work when they sound the same. */
+export function speechWork({ text, timbre, language, rate, settings }: SpeechInput) {
+  return workKey('speech', text, timbre, language, rate, settings)
 }
 
 /** A started speech record whose task the service has not named yet. */

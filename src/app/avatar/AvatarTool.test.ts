@@ -141,6 +141,21 @@ test('an unconfirmed video comes back as it was sent, holds up another tab, and 
   expect(user.account().charges).toBe(1)
 })
 
+test('a cleared video that arrives late does not stand in for one with another instruction', async () => {
+  const user = await signedInApp()
+  const { avatar } = user.app.models
+  await chooseMedia(user.app, user)
+  user.service.fault({ ...VIDEO, effect: 'hold' })
+  await ignoring(avatar.submit())
+  user.service.fault({ ...VIDEO, effect: 'refuse' })
+  await ignoring(avatar.sendPending())
+  await avatar.giveUpVideo()
+  await user.service.deliver()
+  avatar.setPromptMode('custom')
+  avatar.setPrompt('Smile.')
+  expect(user.service.sandbox.tasks.all.get(await avatar.submit())!.plan.text).toBe('Smile.')
+})
+
 test('the ratio follows the image until one is picked, and files beyond the limits are refused', async () => {
   const user = await signedInApp()
   const { avatar } = user.app.models

@@ -57,3 +57,35 @@ test('speech that never arrived is offered again from any tool, and its script o
   expect(state.notice).toBe('Not today.')
   expect(models.speech).toMatchObject({ text: SCRIPT, voice: { name: '清岚' }, ready: true })
 })
+
+test.each([{ text: '改过的文稿。' }, { volume: 80 }])(
+  'speech that was given up and arrives late does not stand in for one with %j',
+  async (change) => {
+    const { app, service, state } = await signedInApp()
+    const { models, speechTool } = app
+    await write(app)
+    service.fault({ ...SUBMISSION, effect: 'hold' })
+    await speechTool.confirmSubmit()
+    await speechTool.resume()
+    models.speech.update(change)
+    await speechTool.giveUp()
+    await service.deliver()
+    await speechTool.confirmSubmit()
+    const spoken = models.speech.signature()
+    await models.speech.useHistory(state.detail!.id)
+    expect(models.speech.signature()).toBe(spoken)
+  },
+)
+
+test('speech that was given up here and sent again by another tab is paid once', async () => {
+  const { app, phone, service, account } = await signedInApp()
+  await write(app)
+  service.fault({ ...SUBMISSION, effect: 'never-arrives' })
+  await app.speechTool.confirmSubmit()
+  const other = await reloadedApp(phone)
+  for (const tab of [app, other]) await tab.speechTool.resume()
+  await app.speechTool.giveUp()
+  await other.speechTool.retrySpeechSubmit()
+  await app.speechTool.confirmSubmit()
+  expect([app.state.page, account().charges]).toEqual(['detail', 1])
+})

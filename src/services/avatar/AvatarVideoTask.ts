@@ -6,8 +6,8 @@ import { workKey } from '@/session/PaidWorks'
 import { isVideoSubmission, type AvatarInput, type AvatarSubmission } from './avatarRecords'
 import { StoredSubmission } from './StoredSubmission'
 
-const videoWork = ({ imageAssetId, audioAssetId, aspectRatio }: AvatarInput) =>
-  workKey('avatar', imageAssetId, audioAssetId, aspectRatio)
+const videoWork = ({ imageAssetId, audioAssetId, aspectRatio, prompt }: AvatarInput & { prompt?: string }) =>
+  workKey('avatar', imageAssetId, audioAssetId, aspectRatio, prompt)
 
 /** The paid video of an avatar. The service can't be asked for it, but makes one task of a key however often it comes. */
 export class AvatarVideoTask extends Model {
@@ -35,8 +35,9 @@ export class AvatarVideoTask extends Model {
 
   async submit(input: AvatarInput, prompt: string, maxAuthorizedCredits: number) {
     const { owner } = this.library.session()
-    const idempotencyKey = this.library.paid.requestId(videoWork(input))
-    this.pending = { owner, ...input, ...(prompt && { prompt }), maxAuthorizedCredits, idempotencyKey }
+    const video = { ...input, ...(prompt && { prompt }) }
+    const idempotencyKey = this.library.paid.requestId(videoWork(video))
+    this.pending = { owner, ...video, maxAuthorizedCredits, idempotencyKey }
     return this.#send(this.pending, () => this.drop())
   }
 
