@@ -86,8 +86,9 @@ function pictureOf({ files }: Sandbox, user: User, task: Task) {
   }
   const subtitles = {
     open: task.plan.params.burnSubtitle !== 0,
-    frame: { x: 0.05, y: 0.8, w: 0.9, h: 0.14 },
-    originalFrame: { x: 0.05, y: 0.68, w: 0.9, h: 0.14 },
+    // Above where most videos have subtitles of their own.
+    frame: { x: 0.05, y: 0.7, w: 0.9, h: 0.14 },
+    originalFrame: { x: 0.05, y: 0.58, w: 0.9, h: 0.14 },
     style: { fontSize: Math.min(LARGEST_FONT, Math.round(FONT_SHARE * Math.min(width, height))) },
   }
   return {
