@@ -7,7 +7,7 @@ import { canSpeak, Voices } from '../voices/Voices.ts'
 import { recordTake } from './audio.ts'
 import { pendingFit, solvedFit } from './planTexts.ts'
 import type { Project } from './Project.ts'
-import type { Manifest, Plan, Run } from './records.ts'
+import type { Manifest, Plan, Run, Take } from './records.ts'
 import { AWAITS_PLACEMENT, DUBBING_FAILED, STALE_PLAN, VOICE_UNUSABLE } from './refusals.ts'
 import { runOf, speedToFit, spokenTextOf } from './runs.ts'
 import { withVoiceNames } from './voiceNames.ts'
@@ -35,26 +35,31 @@ export function composeSegment(sandbox: Sandbox, user: User, task: Task, project
   const order = context && runOrder(project.expectedPlan(context), context)
   sandbox.credits.charge(user, Math.ceil(text.length / LETTERS_PER_CREDIT), task)
 
-  let take = recordTake(sandbox, user, text, timbre)
-  if (!order) return { s3Id: take.fileId, audioDurationMs: take.durationMs }
+  const record = (speed?: number) => recordTake(sandbox, user, text, timbre, speed)
+  if (!order) {
+    const { fileId, durationMs } = record()
+    return { s3Id: fileId, audioDurationMs: durationMs }
+  }
 
   const { plan, units, old, rows } = order
-  const { start, end, limit } = roomFor(plan.manifest, old, rows, project.duration)
-  const needed = speedToFit(take.durationMs, limit - start)
-  if (needed > FASTEST) take = recordTake(sandbox, user, text, timbre, needed / BRISK)
-  const speed = Math.max(
-    speedToFit(take.durationMs, limit - start),
-    Math.min(BRISK, speedToFit(take.durationMs, end - start)),
-  )
-  const run = runOf(old?.runId ?? `run-${sandbox.nextId()}`, units, take, start, speed)
-  run.manualPlacement = old?.manualPlacement ?? false
-  putRun(plan.manifest, run)
+  const room = roomFor(plan.manifest, old, rows, project.duration)
+  const { take, speed } = fittedTake(record, room)
+  const run = runOf(old?.runId ?? `run-${sandbox.nextId()}`, units, take, room.start, speed)
+  putRun(plan.manifest, { ...run, manualPlacement: old?.manualPlacement ?? false })
   markDubbed(plan.manifest, rows, timbre)
-  plan.manifest.fitRecord =
-    old && text.includes('[fit]') ? pendingFit(run.runId) : solvedFit(plan.manifest.audioRuns)
+  const awaitsPlace = old && text.includes('[fit]')
+  plan.manifest.fitRecord = awaitsPlace ? pendingFit(run.runId) : solvedFit(plan.manifest.audioRuns)
   project.commit(withVoiceNames(sandbox, user, plan))
   project.operations.set(operationId, { runId: run.runId })
   return answerOf(project, operationId)
+}
+
+function fittedTake(record: (speed?: number) => Take, { start, end, limit }: ReturnType<typeof roomFor>) {
+  const natural = record()
+  const needed = speedToFit(natural.durationMs, limit - start)
+  const take = needed > FASTEST ? record(needed / BRISK) : natural
+  const withinRows = Math.min(BRISK, speedToFit(take.durationMs, end - start))
+  return { take, speed: Math.max(withinRows, speedToFit(take.durationMs, limit - start)) }
 }
 
 /** An operation that has its answer keeps it, whatever has become of the plan since. */

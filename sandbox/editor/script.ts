@@ -103,8 +103,8 @@ export function spreadSentences(durationMs: number, language: string, voiceIds: 
   const lines = count ?? Math.max(1, Math.round(durationMs / LINE_MS))
   const slot = durationMs / lines
   return Array.from({ length: lines }, (_, index): ScriptLine => ({
-    bg: Math.floor(slot * (index + PAUSE_SHARE / 2)),
-    eg: Math.ceil(slot * (index + 1 - PAUSE_SHARE / 2)),
+    bg: Math.floor(slot * index),
+    eg: Math.ceil(slot * (index + 1 - PAUSE_SHARE)),
     text: translate(SENTENCES[index % SENTENCES.length]![0]!, 'zh', language),
     timbreId: voiceIds[index % voiceIds.length] ?? '',
   }))
@@ -112,7 +112,9 @@ export function spreadSentences(durationMs: number, language: string, voiceIds: 
 
 /** The languages that a task was ordered with, and the one that its video counts as spoken in. */
 export function languagesOf({ plan }: Task) {
-  const { originalLang = 'zh', destLang = 'en' } = plan.params as Record<string, string | undefined>
+  const ordered = plan.params as Record<string, string | undefined>
+  const originalLang = ordered.originalLang || 'zh'
+  const destLang = ordered.destLang || 'en'
   const guessed = destLang === 'zh' ? 'en' : 'zh'
   return { originalLang, destLang, detectedLang: originalLang === 'auto' ? guessed : originalLang }
 }

@@ -6,7 +6,7 @@ import { reloadProject } from '../session/saving'
 import { renewLegacyRequest } from './legacyRequests'
 import { renewManifestRequest } from './manifestRequests'
 import { storedSynthesis, storeSynthesis } from './pendingSynthesis'
-import { settleSynthesis } from './settleSynthesis'
+import { refreshCredits, settleSynthesis } from './settleSynthesis'
 import type { SynthesisRequest } from './synthesis'
 
 const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
@@ -22,6 +22,7 @@ export async function confirmSynthesis(editor: EditorSession, requests: Synthesi
     if (!(await inOneTab(lock, () => sendEach(editor, requests, valid)))) throw new Error(CONFLICT)
   } finally {
     if (valid()) editor.batchingSynthesis = false
+    refreshCredits(editor)
   }
 }
 
@@ -39,7 +40,9 @@ async function sendEach(editor: EditorSession, requests: SynthesisRequest[], val
 /** A legacy request names no revision, so the service would charge again for what another tab has dubbed meanwhile. */
 async function checkUnchangedOnService(editor: EditorSession, valid: Valid) {
   const stored = await reloadProject(editor, valid)
-  if (stored && payloadText(stored) !== editor.saved) throw new Error(CONFLICT)
+  if (!stored || payloadText(stored) === editor.saved) return
+  editor.lock(CONFLICT)
+  throw new Error(CONFLICT)
 }
 
 /** What another tab has left open comes first. */

@@ -7,7 +7,7 @@ import { hasStaleAudio } from '../rowText'
 import { reloadProject } from '../session/saving'
 import { holdsTexts } from './manifestRequests'
 import { removeSynthesis } from './pendingSynthesis'
-import { AWAITS_PLACEMENT, closeRecord, settleSynthesis } from './settleSynthesis'
+import { AWAITS_PLACEMENT, closeRecord, refreshCredits, settleSynthesis } from './settleSynthesis'
 import type { ManifestRunContext } from './synthesis'
 
 /** "definite" when trying again can't help. */
@@ -54,6 +54,7 @@ async function attempt(editor: EditorSession, recover: () => Promise<void>) {
   const valid = editor.follow()
   try {
     await recover()
+    refreshCredits(editor)
   } catch (error) {
     if (valid()) {
       editor.lock(error)

@@ -31,6 +31,11 @@ export async function settleSynthesis(editor: EditorSession) {
   })
 }
 
+/** Nobody waits for it: the balance shows on other pages only. */
+export function refreshCredits({ library }: EditorSession) {
+  library.account().catch(() => {})
+}
+
 export function closeRecord(editor: EditorSession, pending: PendingSynthesis) {
   removeSynthesis(editor, pending)
   editor.pendingSynthesis = null

@@ -30,7 +30,7 @@ export async function exportVideo(editor: EditorSession, settings?: ExportSettin
       editor.previewSnapshot = ''
       await engine.update(sessionId, JSON.stringify(job))
     }
-    return await engine.render(sessionId, onProgress)
+    return valid() ? await engine.render(sessionId, onProgress) : ''
   }
   try {
     return await rendered(editor, engine, render, async (path) => {
