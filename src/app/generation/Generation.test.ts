@@ -169,6 +169,10 @@ test('assets of the library become references; reuse brings them back unless the
   await store.reuse(store.history[0]!)
   expect(store.payload()).toEqual(task)
   expect(Object.keys(store.urls)).toEqual([String(assets[0]!.id)])
+
+  service.sandbox.library.assets.delete(assets[1]!.id)
+  await store.reuse(store.history[0]!)
+  expect(store.payload().referenceAssetIds).toEqual([assets[0]!.id])
 })
 
 test('images are chosen, kept once and deleted when they have finished', async () => {

@@ -1,3 +1,5 @@
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import { isRefusal } from '@/session/paidSubmission'
 import type { AssetRecord } from '@/session/records'
 import type { GenerationStore } from './GenerationStore'
 import { maxCount } from './modelRules'
@@ -36,7 +38,7 @@ export async function reuse(form: GenerationStore, task: GenerationTask) {
   const wanted = () => current() && JSON.stringify(form.payload()) === before
   form.reusing = true
   try {
-    const assets = await Promise.all(assetIdsOf(task).map((id) => library.api<AssetRecord>(`/asset/${id}`)))
+    const assets = (await Promise.all(assetIdsOf(task).map((id) => stillThere(library, id)))).flat()
     if (!wanted()) return
     const urls = await imageUrls(library, assets)
     if (!wanted()) return
@@ -44,6 +46,16 @@ export async function reuse(form: GenerationStore, task: GenerationTask) {
     form.urls = urls
   } finally {
     if (current()) form.reusing = false
+  }
+}
+
+/** The asset, or nothing when it was deleted since. */
+async function stillThere(library: AccountLibrary, id: number) {
+  try {
+    return [await library.api<AssetRecord>(`/asset/${id}`)]
+  } catch (error) {
+    if (isRefusal(error)) return []
+    throw error
   }
 }
 
