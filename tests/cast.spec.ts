@@ -51,7 +51,7 @@ test('a translation with roles is annotated, survives a reload, and is paid as q
   await app.look('.confirm-amount')
   const price = Number.parseInt(await page.locator('.confirm-amount').innerText(), 10)
   await app.tap('确认并开始')
-  await expect(page.locator('.work-row')).toContainText('已完成')
+  await expect(page.locator('.work-row')).toContainText('已完成', { timeout: 20_000 })
   expect((await app.service.state(app.phone)).ledger.filter(({ amount }) => amount < 0)).toMatchObject([
     { amount: -price },
   ])

@@ -17,7 +17,7 @@ const LINES: [speaker: number, zh: string, en: string, ja: string][] = [
   [
     1,
     '谢谢邀请，很高兴又见面了。',
-    'Thanks for having me, it’s good to be back.',
+    'Thanks for having me, good to be back.',
     'お招きありがとう、また会えてうれしいです。',
   ],
   [
@@ -57,7 +57,7 @@ const LINES: [speaker: number, zh: string, en: string, ja: string][] = [
     'A year later their stories went abroad.',
     '翌年、物語は海外へ届きました。',
   ],
-  [0, '稍后回来，我们接着聊。', 'Stay with us, there’s more to come.', 'この後も、お話は続きます。'],
+  [0, '稍后回来，我们接着聊。', 'Stay with us, there is more to come.', 'この後も、お話は続きます。'],
 ]
 
 addTranslations(LINES.map(([, zh, en, ja]) => ({ zh, en, ja })))
