@@ -57,6 +57,8 @@ export class VoiceCreateView extends Model {
   async enter() {
     this.creation.restore()
     if (!this.props.owner) return
+    // A clone that was left in training needn't wait for the next poll, which also tells of a failure.
+    void this.creation.refreshClone().catch(() => {})
     await this.creation.quota().catch((error: unknown) => (this.pageError = messageOf(error)))
   }
 
