@@ -48,6 +48,7 @@ const CREATION_ERROR_KEYS: Record<string, string> = {
   INVALID_CLONE_AUDIO: 'cloneAudioLimits',
   VOICE_QUOTA_FULL: 'voiceQuotaFull',
   CLONE_SUBMISSION_UNKNOWN: 'clonePending',
+  CLONE_ARRIVED_LATE: 'cloneArrivedLate',
   RECORDING_UNAVAILABLE: 'recordingUnavailable',
   RECORDING_INTERRUPTED: 'recordingInterrupted',
   FILE_PICKER_UNAVAILABLE: 'filePickerUnavailable',

@@ -32,7 +32,7 @@ const clone: Omit<PaidFlow, 'waysOut'> = {
   start: (app) => app.models.voiceCreation.submitClone().catch(ignored),
   charges: clonesMade,
 }
-// Without a request id the service can't tell a cleared clone that arrives late from a new one; the card warns of that.
+// Without a request id nothing stops a cleared clone that arrives after the next one was sent; the card warns of that.
 sweepFaults({
   ...clone,
   effects: ['lose-reply', 'never-arrives', 'refuse'],
@@ -56,6 +56,32 @@ test('an unconfirmed clone stops every tab, and is cleared only after a look tha
   await user.service.deliver()
   await second.recover()
   expect([second.step, second.pending, second.clonePending, clonesMade(user)]).toEqual([2, null, true, 1])
+})
+
+test('a cleared clone that arrives late stops the next one once, also after a reload and with another clip', async () => {
+  const user = await signedInApp()
+  const first = await prepareClone(user.app, user)
+  user.service.fault({ method: 'POST', path: SAVE, effect: 'hold' })
+  await first.submitClone().catch(ignored)
+  await lookUp(user.app)
+  first.submission.giveUp()
+  const second = await prepareClone(await reloadedApp(user.phone), user)
+  await user.service.deliver()
+  await expect(second.submitClone()).rejects.toThrow('CLONE_ARRIVED_LATE')
+  expect([second.name, second.pending, clonesMade(user)]).toEqual(['Me', null, 1])
+  await second.submitClone()
+  expect(clonesMade(user)).toBe(2)
+})
+
+test('the voice of a second attempt is not taken for the refused first', async () => {
+  const user = await signedInApp()
+  const creation = await prepareClone(user.app, user)
+  user.service.fault({ method: 'POST', path: SAVE, effect: 'refuse' })
+  await creation.submitClone().catch(ignored)
+  await creation.submitClone()
+  creation.clear()
+  await (await prepareClone(user.app, user)).submitClone()
+  expect(clonesMade(user)).toBe(2)
 })
 
 test('finding an unconfirmed clone leaves a design where it is', async () => {

@@ -1,3 +1,4 @@
+import { releaseMedia } from '@/platform/mediaFiles'
 import type { PickedMedia, RecordingGrade, RecordingHandle } from '@/platform/types'
 import { isUserCancelled } from '@/services/canvas/isUserCancelled'
 import type { AccountLibrary } from '@/session/AccountLibrary'
@@ -8,10 +9,11 @@ import type { AssetRecord } from '@/session/records'
 import { isNewVoiceName, RECORDED_FORMATS, validateAudio } from './cloneRules'
 import { CloneSubmission, type CloneOrder } from './CloneSubmission'
 import {
-  DESIGN_PATH,
   designCandidates,
+  expandedDescription,
   isVoiceDescription,
   previewUrls,
+  saveCandidate,
   type DesignGender,
   type VoiceDesignCandidate,
 } from './voiceDesign'
@@ -68,6 +70,8 @@ export class VoiceCreationStore extends Model {
 
   readonly #wizard = new Latest()
   #recordingTask: RecordingHandle | undefined
+  /** The recordings and picks on the device; a replaced one may still be on its way to the service. */
+  readonly #files: string[] = []
 
   constructor(private readonly library: AccountLibrary) {
     super()
@@ -162,7 +166,11 @@ export class VoiceCreationStore extends Model {
         format: clip.format,
         audioSource,
       }
-      await this.#follow(await this.submission.send(order, current))
+      const id = await this.submission.send(order, current).catch(async (error: unknown) => {
+        if (messageOf(error) === 'CLONE_ARRIVED_LATE') await this.#reloadSlots()
+        throw error
+      })
+      await this.#follow(id)
     })
   }
 
@@ -212,25 +220,16 @@ export class VoiceCreationStore extends Model {
   /** A whole description from a short idea. */
   async assist(userInput: string) {
     if (!userInput.trim()) throw new Error('INVALID_VOICE_DESCRIPTION')
-    const path = `${DESIGN_PATH}/assist-description`
-    return (await this.library.api<{ description: string }>(path, 'POST', { userInput })).description
+    return expandedDescription(this.library, userInput)
   }
 
   async saveDesign() {
     const { selected, name, description } = this
     if (!selected || !isNewVoiceName(name) || !isVoiceDescription(description))
       throw new Error('INVALID_NAME')
-    const { generatedVoiceId, artifactId, audioBase64 } = selected
-    const body = {
-      generatedVoiceId,
-      artifactId,
-      audioBase64,
-      name: name.trim(),
-      description: description.trim(),
-    }
     await this.#action(async () => {
       await this.quota('submit')
-      await this.library.api(`${DESIGN_PATH}/save`, 'POST', body)
+      await saveCandidate(this.library, selected, name, description)
       await this.#reloadSlots()
     })
   }
@@ -239,6 +238,7 @@ export class VoiceCreationStore extends Model {
     this.stopRecording()
     this.#wizard.drop()
     this.submission.clear()
+    for (const path of this.#files.splice(0)) void releaseMedia(path)
     this.step = this.audioFileId = this.regenerateCount = this.recordStartedAt = 0
     this.name = this.description = this.cloneId = this.error = ''
     this.audio = this.precheck = this.selected = this.cloneStatus = null
@@ -263,6 +263,7 @@ export class VoiceCreationStore extends Model {
   }
 
   async #takeClip(clip: PickedMedia, source: CloneOrder['audioSource'], current: () => boolean) {
+    this.#files.push(clip.path)
     const grade = await this.library.platform.inspectAudio?.(clip)
     if (!current()) return
     this.precheck = grade ?? null
@@ -282,6 +283,7 @@ export class VoiceCreationStore extends Model {
   /** Shows the status of a clone that the service has accepted. */
   async #follow(id: string | undefined) {
     if (!id) return
+    this.stopRecording()
     if (id !== this.cloneId) this.cloneStatus = null
     this.cloneId = id
     this.step = 2

@@ -13,7 +13,7 @@ export interface VoiceDesignCandidate {
 
 export type DesignGender = '' | 'female' | 'male'
 
-export const DESIGN_PATH = '/user/timbre/info/design'
+const DESIGN_PATH = '/user/timbre/info/design'
 export const DESCRIPTION_LENGTH = { min: 20, max: 1000 }
 const GENDER_PREFIXES = { '': '', female: 'Female voice. ', male: 'Male voice. ' }
 const CANDIDATES_KEPT = 2
@@ -43,6 +43,28 @@ export async function previewUrls(library: AccountLibrary, candidates: VoiceDesi
   if (!artifactIds.length) return {}
   const body = { artifactIds, bizType: 'voice_design_preview' }
   return library.api<Record<string, string>>('/media-artifact/create/temporary/urls', 'POST', body)
+}
+
+export async function expandedDescription(library: AccountLibrary, userInput: string) {
+  const path = `${DESIGN_PATH}/assist-description`
+  return (await library.api<{ description: string }>(path, 'POST', { userInput })).description
+}
+
+/** The service makes one voice of a candidate, however often it is saved. */
+export function saveCandidate(
+  library: AccountLibrary,
+  { generatedVoiceId, artifactId, audioBase64 }: VoiceDesignCandidate,
+  name: string,
+  description: string,
+) {
+  const body = {
+    generatedVoiceId,
+    artifactId,
+    audioBase64,
+    name: name.trim(),
+    description: description.trim(),
+  }
+  return library.api(`${DESIGN_PATH}/save`, 'POST', body)
 }
 
 /** What the candidates read aloud. */
