@@ -156,6 +156,22 @@ test('a cleared video that arrives late does not stand in for one with another i
   expect(user.service.sandbox.tasks.all.get(await avatar.submit())!.plan.text).toBe('Smile.')
 })
 
+test('a paid video is not offered again while its balance and its task can’t be read', async () => {
+  const user = await signedInApp()
+  const { avatarTool, models, navigation, state } = user.app
+  await chooseMedia(user.app, user)
+  const offered: boolean[] = []
+  models.library.account = () => {
+    offered.push(models.avatar.ready)
+    return Promise.reject(new Error('Offline'))
+  }
+  const taskId = await models.avatar.submit()
+  user.service.fault({ method: 'GET', path: `/task/${taskId}`, effect: 'never-arrives' })
+  await avatarTool.openVideo(taskId)
+  expect([offered, state.page, state.detail?.id]).toEqual([[false], 'detail', taskId])
+  navigation.dispose()
+})
+
 test('the ratio follows the image until one is picked, and files beyond the limits are refused', async () => {
   const user = await signedInApp()
   const { avatar } = user.app.models

@@ -1,4 +1,5 @@
 import type { AvatarMedia } from '@/services/avatar/AvatarStore'
+import { AVATAR } from '@/session/taskTypes'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
 import { avatarErrorText } from './avatarErrorText'
@@ -64,9 +65,12 @@ export class AvatarTool extends Feature {
 
   resumeAvatarAudio = () => this.#send(() => this.app.models.avatar.sendAudio())
 
-  /** Shows the video that was just paid for, and has it in the list of works. */
-  openVideo = (taskId: number) =>
-    Promise.all([this.app.detail.openTaskId(taskId), this.app.works.loadWorks()])
+  /** Leaves the form before anything can fail: a failure above its button would read as the video's, and be paid again. */
+  openVideo = (id: number) => {
+    const { detail, works } = this.app
+    const work = { id, status: 0, assetId: 0, assetName: '', taskType: AVATAR }
+    return Promise.all([detail.openWork(work), works.loadWorks()])
+  }
 
   async #followSpeech() {
     const { avatar } = this.app.models

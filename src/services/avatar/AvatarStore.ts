@@ -245,11 +245,11 @@ export class AvatarStore extends Model {
       throw new Error('SUBMIT_UNKNOWN')
     }
     const prompt = this.promptMode === 'custom' ? this.prompt.trim() : ''
-    return this.#paid(this.video.submit(this.input, prompt, this.quote.credits))
+    return this.video.submit(this.input, prompt, this.quote.credits)
   }
 
   async sendPending() {
-    return this.#paid(this.video.sendAgain())
+    return this.video.sendAgain()
   }
 
   /** Gives up a video that the service has refused twice; gives its task when another tab has got one meanwhile. */
@@ -274,14 +274,6 @@ export class AvatarStore extends Model {
     this.loading = false
     this.quoting = false
     this.error = ''
-  }
-
-  async #paid(sending: Promise<number>) {
-    this.error = ''
-    const taskId = await sending
-    // The video exists and is paid, whether or not the new balance can be read.
-    await this.library.account().catch(() => undefined)
-    return taskId
   }
 
   async #showPendingVideo() {

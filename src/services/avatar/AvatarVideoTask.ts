@@ -75,6 +75,8 @@ export class AvatarVideoTask extends Model {
         mark: (started) => (started ? this.#stored.store(submission) : unsent()),
         send: () => this.library.api('/avatar', 'POST', submission),
       })
+      // The form stays locked until the video can be shown; it is paid whether or not the new balance can be read.
+      if (current()) await this.library.account().catch(() => undefined)
       if (!current()) throw new Error('SESSION_CHANGED')
       this.drop()
       return taskId
