@@ -172,6 +172,20 @@ test('a paid video is not offered again while its balance and its task can’t b
   navigation.dispose()
 })
 
+test('an instruction that a guest typed outlives signing in', async () => {
+  const { app, phone, credential } = await signedInApp()
+  const { avatar, flow } = app.models
+  flow.owner = 0
+  avatar.setPromptMode('custom')
+  avatar.setPrompt('Smile.')
+  flow.owner = credential.owner
+  const reloaded = (await reloadedApp(phone)).models.avatar
+  for (const store of [avatar, reloaded]) {
+    await store.load()
+    expect(store).toMatchObject({ prompt: 'Smile.', promptMode: 'custom' })
+  }
+})
+
 test('the ratio follows the image until one is picked, and files beyond the limits are refused', async () => {
   const user = await signedInApp()
   const { avatar } = user.app.models

@@ -122,9 +122,9 @@ export class AvatarStore extends Model {
   async restore() {
     const { owner } = this.session()
     if (!owner) return
-    const { prompt, mode } = Object(this.platform.loadDraft?.(owner, PROMPT_KEY))
-    this.prompt = typeof prompt === 'string' ? prompt.slice(0, this.maxPromptCharacters) : ''
-    this.promptMode = mode === 'custom' ? 'custom' : 'default'
+    // An instruction that was typed before signing in, or found no room on the phone, is the newer one.
+    if (this.prompt) this.rememberPrompt()
+    else this.#loadPrompt(owner)
     this.speech.restore()
     this.video.restore()
     if (this.speech.pending) this.mode = 'text'
@@ -274,6 +274,12 @@ export class AvatarStore extends Model {
     this.loading = false
     this.quoting = false
     this.error = ''
+  }
+
+  #loadPrompt(owner: number) {
+    const { prompt, mode } = Object(this.platform.loadDraft?.(owner, PROMPT_KEY))
+    this.prompt = typeof prompt === 'string' ? prompt.slice(0, this.maxPromptCharacters) : ''
+    this.promptMode = mode === 'custom' ? 'custom' : 'default'
   }
 
   async #showPendingVideo() {
