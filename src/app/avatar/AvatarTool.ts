@@ -77,19 +77,25 @@ export class AvatarTool extends Feature {
     try {
       await avatar.refreshSpeech()
     } catch (error) {
+      // Speech that failed has given its credits back.
+      if (!avatar.speech.pending) await this.#loadBalance()
       // A task that is gone has its card, which need not be repeated every few seconds.
       if (!avatar.speech.lost) throw error
     }
   }
 
   async #send(send: () => Promise<void>) {
-    const { audition, models, runner, works } = this.app
+    const { audition, runner } = this.app
     this.state.avatarSettingsOpen = false
     audition.stopAudio()
     await runner.runAction(send)
     runner.schedule()
-    if (!models.flow.owner) return
-    // The balance has changed, or the price of what was refused.
-    await Promise.all([works.loadAccount(), models.avatarSpeech.estimate()])
+    await this.#loadBalance()
+  }
+
+  /** The speech's quote tells the balance too, and the price of what was refused. */
+  async #loadBalance() {
+    const { models, works } = this.app
+    if (models.flow.owner) await Promise.all([works.loadAccount(), models.avatarSpeech.estimate()])
   }
 }

@@ -20,6 +20,12 @@ export class SpeechTool extends Feature {
     title: () => this.app.t(TOOL.key),
     keyboardHeight: () => this.state.speechKeyboardHeight,
 
+    enter: (way) => {
+      const { speech } = this.app.models
+      // The quote tells the balance too, which may have been topped up meanwhile.
+      if (way === 'back' && !speech.locked) void speech.estimate()
+    },
+
     leave: () => {
       this.state.speechSettingsOpen = false
       this.state.speechRetryOpen = false
@@ -72,11 +78,11 @@ export class SpeechTool extends Feature {
 
   playSpeechHistory = (work: WorkRecord) =>
     this.app.runner.runAction(async () => {
-      const { audition, models, state } = this.app
-      const { page } = state
+      const { audition, avatarTool, models, navigation, state } = this.app
       if (state.playingVoice === `task:${work.id}`) return audition.stopAudio()
       const { url } = await models.library.result(work.id)
-      if (state.page === page) audition.playWork(work.id, work.assetName, url)
+      const listed = this.state.speechSettingsOpen || avatarTool.state.avatarSettingsOpen
+      if (listed && navigation.shown) audition.playWork(work.id, work.assetName, url)
     })
 
   submit = () => {
@@ -105,7 +111,7 @@ export class SpeechTool extends Feature {
       try {
         const quote = flow.submissionUnknown ? await flow.prepareSpeechRetry() : await flow.refresh()
         if (left()) return
-        if (!quote) return await this.#openTask()
+        if (!quote) return await Promise.all([this.#openTask(), this.#loadPaid()])
         this.#showPending()
         this.state.speechRetryCredits = quote.credits
         this.state.speechRetryOpen = true
@@ -149,7 +155,7 @@ export class SpeechTool extends Feature {
   }
 
   async #pay(send: () => Promise<void>) {
-    const { models, runner, state, works } = this.app
+    const { models, runner, state } = this.app
     await runner.runAction(async () => {
       try {
         await send()
@@ -158,8 +164,14 @@ export class SpeechTool extends Feature {
         if (!models.speech.locked) await models.speech.estimate()
         throw error
       }
-      await Promise.all([state.page === 'speech' && this.#openTask(), works.loadWorks(), works.loadAccount()])
+      await Promise.all([state.page === 'speech' && this.#openTask(), this.#loadPaid()])
     }, 'submitDone')
+  }
+
+  /** A task that has become known is a new work and a new balance. */
+  #loadPaid() {
+    const { works } = this.app
+    return Promise.all([works.loadWorks(), works.loadAccount()])
   }
 
   async #openTask() {
