@@ -11,6 +11,7 @@ import { presetContent } from './presetContent'
 import { normalizeToneMarkers, toneRunCount, type ToneEmotion, type ToneMarker } from './sentences'
 import {
   contentOfJob,
+  contentOfTask,
   copyContent,
   exactContent,
   LEVEL,
@@ -19,6 +20,7 @@ import {
   spokenSpans,
   submissionInput,
   type SpeechContent,
+  type SpeechTask,
 } from './speechContent'
 import type { SpeechExample } from './speechPresets'
 import { SpeechTranslation } from './SpeechTranslation'
@@ -31,20 +33,6 @@ export interface SpeechFlow {
   readonly busy: boolean
   readonly recovery: SubmissionRecovery | undefined
   submitSpeech(input: SpeechInput, credits: number): Promise<void>
-}
-
-/** What the detail of a speech task tells of its job. */
-interface SpeechTask {
-  taskType: number
-  timbre: string
-  /** The script. */
-  destRtasrInfo?: string | null
-  /** The source text. */
-  originalRtasrInfo?: string | null
-  originalLang?: string | null
-  destLang?: string | null
-  /** The settings as JSON text. */
-  compositeProgressInfo?: string | null
 }
 
 /** One text-to-speech job while it is written, with a quote that counts only for the job as it stands. */
@@ -180,14 +168,7 @@ export class SpeechDraft extends Model implements SpeechContent {
     const task = await this.library.api<SpeechTask>(`/task/${id}`)
     const voice = await this.#voiceDetail(task.timbre)
     if (!current() || signature !== this.signature()) return
-    const content = contentOfJob({
-      taskType: task.taskType,
-      text: task.destRtasrInfo ?? '',
-      language: task.destLang || this.language,
-      originText: task.originalRtasrInfo ?? '',
-      originLanguage: task.originalLang ?? '',
-      settings: task.compositeProgressInfo ?? '',
-    })
+    const content = contentOfTask(task, this.language)
     if (keepContent) {
       this.update({ voice, rate: content.rate, volume: content.volume })
     } else {

@@ -28,6 +28,20 @@ export interface SpeechContent {
   textNormalization: (typeof TEXT_NORMALIZATIONS)[number]
 }
 
+/** What the detail of a speech task tells of its job. */
+export interface SpeechTask {
+  taskType: number
+  timbre: string
+  /** The script. */
+  destRtasrInfo?: string | null
+  /** The source text. */
+  originalRtasrInfo?: string | null
+  originalLang?: string | null
+  destLang?: string | null
+  /** The settings as JSON text. */
+  compositeProgressInfo?: string | null
+}
+
 export function copyContent(content: SpeechContent): SpeechContent {
   const { mode, text, language, originalText, originalLanguage, voice } = content
   const { rate, volume, emotion, markers, textNormalization } = content
@@ -78,6 +92,18 @@ export function contentOfJob(job: Omit<SpeechInput, 'timbre' | 'rate'>): Omit<Sp
     markers: tones?.markers ?? [],
     textNormalization: TEXT_NORMALIZATIONS.find((known) => known === settings.textNormalization) ?? 'auto',
   }
+}
+
+/** The content that a task was made of; `language` stands in where it names none. */
+export function contentOfTask(task: SpeechTask, language: string) {
+  return contentOfJob({
+    taskType: task.taskType,
+    text: task.destRtasrInfo ?? '',
+    language: task.destLang || language,
+    originText: task.originalRtasrInfo ?? '',
+    originLanguage: task.originalLang ?? '',
+    settings: task.compositeProgressInfo ?? '',
+  })
 }
 
 /** Content that gives the very same job again. Of its voice only the id is known. */
