@@ -1,5 +1,5 @@
 import { lookupText, storedLocale } from '@/i18n/texts'
-import { chooseAction, toast } from './dialogs'
+import { awaitTap, chooseAction, toast } from './dialogs'
 import { download } from './downloads'
 import { isLocalMedia, readMedia } from './mediaFiles'
 import { fileFormat, kindOfFormat } from './mediaFormats'
@@ -48,8 +48,8 @@ export async function saveDocuments(documents: ExportDocument[]) {
         : new Blob([document.text], { type: 'application/x-subrip' }),
     ),
   )
-  const place = await chooseAction([lookupText('saveToFiles', storedLocale())], names.join(' · '))
-  if (place === undefined) return false
+  const button = lookupText('saveToFiles', storedLocale())
+  if (!(await awaitTap({ title: names.join(' · '), button }))) return false
   if (files.length === 1) return saveFile(files[0]!, names[0]!)
   // A save dialog takes one file, and a tap opens only one dialog.
   return files.every((file, index) => downloadFile(file, names[index]!))
