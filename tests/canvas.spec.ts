@@ -1,0 +1,127 @@
+import type { Page } from '@playwright/test'
+import { expect, test, type App } from './app'
+
+const topSheet = (page: Page) => page.locator('.native-sheet').last()
+const tapInSheet = (page: Page, name: string) =>
+  topSheet(page).getByRole('button', { name, exact: true }).last().click()
+const boxOf = async (page: Page, key: string) => (await page.locator(`[data-node=${key}]`).boundingBox())!
+
+async function newCanvas(app: App) {
+  await app.service.speed(1000)
+  await app.look('.canvas-template')
+  await app.tap('新建画布')
+  await app.page.keyboard.type('新片')
+  await tapInSheet(app.page, '新建画布')
+}
+
+async function addNode(app: App, name: string) {
+  await app.tap('添加节点')
+  await tapInSheet(app.page, name)
+}
+
+async function quote(app: App) {
+  await app.tap('保存并运行')
+  await app.tap('查看预估积分')
+  await app.look('.quote-price')
+}
+
+async function expectOutputToPlay(page: Page) {
+  await tapInSheet(page, '查看产物')
+  const video = topSheet(page).locator('video')
+  await expect
+    .poll(() => video.evaluate((element: HTMLVideoElement) => element.readyState))
+    .toBeGreaterThan(0)
+  await tapInSheet(page, '关闭')
+}
+
+test('a canvas is built by finger, and run through a pick to a video', async ({ app, page }) => {
+  await app.open()
+  await app.openTool('创作画布')
+  await page.locator('.asset-guest .primary').click()
+  await app.fillSignIn()
+  await newCanvas(app)
+  await addNode(app, '图片生成')
+  await page.getByLabel('备选张数').fill('2')
+  await page.getByLabel('画面描述').fill('海边的灯塔')
+  await app.look('.param-field')
+  await tapInSheet(page, '关闭')
+  await addNode(app, '视频生成')
+  await page.getByLabel('画面描述').fill('镜头缓慢推进')
+  await tapInSheet(page, '关闭')
+
+  await page.locator('.port-out').first().tap()
+  await page.locator('[data-node=step2]').tap()
+  await app.look('.refusal')
+  await tapInSheet(page, '参考图')
+
+  const screen = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...places: number[]) =>
+    screen.send('Input.dispatchTouchEvent', { type, touchPoints: places.map((x, id) => ({ x, y: 200, id })) })
+  await touch('touchStart', 60, 260)
+  await touch('touchMove', 85, 235)
+  await touch('touchEnd')
+  await expect.poll(async () => (await boxOf(page, 'step1')).width).toBe(180)
+  await app.look('.canvas-node')
+
+  await quote(app)
+  await app.tap('确认并运行')
+  await page.getByRole('radio', { name: '图片 2' }).click({ timeout: 20_000 })
+  await app.look('.run-images')
+  await tapInSheet(page, '用这张继续')
+  await expectOutputToPlay(page)
+  const download = page.waitForEvent('download')
+  await topSheet(page).getByRole('button', { name: '下载' }).first().click()
+  expect((await download).suggestedFilename()).toBe('新片-step1-2.png')
+})
+
+test('a canvas is built by mouse; its lost launch is found after a reload, and waits for a region', async ({
+  app,
+  page,
+}) => {
+  await app.open({ theme: 'dark' })
+  await app.signIn()
+  await app.openTool('创作画布')
+  await newCanvas(app)
+  await addNode(app, '视频')
+  await app.pick(() => tapInSheet(page, '从手机上传'), 'street.mp4')
+  await expect(page.locator('.canvas-row')).toHaveText('street.mp4')
+  await tapInSheet(page, '关闭')
+  await addNode(app, '智能擦除')
+  await tapInSheet(page, '擦除方式: 自动识别')
+  await tapInSheet(page, '手动框选')
+  await tapInSheet(page, '连接输入')
+  await tapInSheet(page, '视频')
+  await tapInSheet(page, '源素材')
+  await tapInSheet(page, '关闭')
+
+  const drag = async ({ x, y }: { x: number; y: number }) => {
+    await page.mouse.move(x + 60, y + 60)
+    await page.mouse.down()
+    await page.mouse.move(x + 90, y + 140, { steps: 4 })
+    await page.mouse.up()
+  }
+  const before = await boxOf(page, 'step1')
+  await drag(before)
+  expect(await boxOf(page, 'step1')).toMatchObject({ x: before.x + 30, y: before.y + 80 })
+  await expect(topSheet(page)).toBeHidden()
+
+  await quote(app)
+  await app.service.fault({ method: 'POST', path: '/canvas/*/runs', effect: 'lose-reply' })
+  await app.tap('确认并运行')
+  await page.getByRole('dialog', { name: '查询原来的运行' }).waitFor()
+  await page.reload()
+  await page.locator('.account-strip').waitFor()
+  await app.openTool('创作画布')
+  await app.look('.canvas-card')
+  await app.tap('运行')
+  await app.look('.native-sheet')
+  await tapInSheet(page, '查询原来的运行')
+
+  await tapInSheet(page, '框选擦除区域')
+  await tapInSheet(page, '手动选框')
+  await drag((await page.locator('.native-region-touch').boundingBox())!)
+  await tapInSheet(page, '确认')
+  await expectOutputToPlay(page)
+  const { ledger } = await app.service.state(app.phone)
+  expect(ledger.filter(({ amount }) => amount < 0)).toHaveLength(1)
+})
