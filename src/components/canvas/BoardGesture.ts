@@ -30,6 +30,10 @@ export class BoardGesture {
     private readonly nodes: DraggedNodes,
   ) {}
 
+  get pinching() {
+    return this.#pointers.size > 1
+  }
+
   /** A finger has landed on the ground, or, with a key, on a node. */
   press(pointerId: number, point: BoardPoint, key?: string) {
     this.#pointers.set(pointerId, point)
