@@ -71,7 +71,7 @@ test('a canvas is built by finger, and run through a pick to a video', async ({ 
   await expectOutputToPlay(page)
   const download = page.waitForEvent('download')
   await topSheet(page).getByRole('button', { name: '下载' }).first().click()
-  expect((await download).suggestedFilename()).toBe('新片-step1-2.png')
+  expect((await download).suggestedFilename()).toBe('step1-2-新片.png')
 })
 
 test('a canvas is built by mouse; its lost launch is found after a reload, and waits for a region', async ({

@@ -25,10 +25,10 @@ export function addressOf({ sandbox: { files }, user, origin }: Reader, fileId =
   return file && files.address(file, origin, filename)
 }
 
-/** Such as "Launch film-translate-2.mp4". */
+/** Such as "translate-ja-Launch film.mp4". */
 export function artifactName({ files }: Sandbox, { canvas, user }: Run, node: RunNode, index: number) {
   const format = files.find(user, node.outputs[index]!.fileId)?.format
-  const parts = [canvas.name, node.step.key, node.params.destLang, node.outputs.length > 1 && index + 1]
+  const parts = [node.step.key, node.params.destLang, node.outputs.length > 1 && index + 1, canvas.name]
   return `${parts.filter(Boolean).join('-').replaceAll(/[\\/]/g, ' ')}.${format}`
 }
 

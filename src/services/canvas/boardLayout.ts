@@ -12,8 +12,9 @@ export function nodeSize({ dimensions, data }: BoardNode): BoardSize {
   const assets = data.resourceAssets?.length ?? 0
   const outputs = Math.max(data.images?.length ?? 0, data.artifacts?.length ?? 0)
   if (assets) return { width: 264, height: 92 + 158 * Math.ceil(assets / 2) }
-  if (outputs > 1) return { width: 264, height: 100 + 180 * Math.ceil(outputs / 2) }
-  return outputs || data.mediaUrl ? { width: 264, height: 360 } : { width: 240, height: 112 }
+  if (!outputs && !data.mediaUrl) return { width: 240, height: 112 }
+  // Never less than the box that the board draws for an output.
+  return { width: 264, height: Math.max(360, 100 + 180 * Math.ceil(outputs / 2)) }
 }
 
 export const copyBoardNode = (node: BoardNode): BoardNode => ({ ...node, position: { ...node.position } })

@@ -152,6 +152,12 @@ test('a signature knows parameters and edges, but neither places, titles nor ord
   expect(savedSignature('{')).toBeUndefined()
 })
 
+test('arranged image sets leave each other room', () => {
+  const board = graphToBoard(graphOf('set set2'))
+  for (const { data } of board.nodes) data.images = [0, 1].map((index) => ({ index, url: '' }))
+  expect(arrangeNodes(board).map(({ position }) => position.y)).toEqual([80, 488])
+})
+
 test.each([
   ['swap>swap2 swap>swap3 swap2>swap4 swap3>swap4', ['80 160', '440 80', '440 240', '800 160']],
   ['swap>swap2 swap2>swap', ['80 80', '440 80']],
