@@ -94,6 +94,15 @@ test('an order that is paid after a reload is not closed, and its credits are sh
   expect([purchase.pending?.status, library.balance]).toEqual(['PAY_SUCCESS', 5900])
 })
 
+test('the old balance does not count as credited when the account cannot be read after paying', async () => {
+  const { purchase, service } = await buyer()
+  service.fault({ method: 'GET', path: '/user/right/current/right', effect: 'never-arrives', times: 2 })
+  await expect(purchase.pay()).rejects.toThrow('request:fail')
+  expect([purchase.pending?.status, purchase.credited]).toEqual(['PAY_SUCCESS', false])
+  await purchase.refresh()
+  expect(purchase.credited).toBe(true)
+})
+
 test('a price that has changed is not paid', async () => {
   const refused = await buyer()
   refused.purchase.quote!.payAmountFen--

@@ -7,14 +7,17 @@ import { Model } from '@/session/Model'
 import { workKey } from '@/session/PaidWorks'
 import { assertPaymentPayload } from './assertPaymentPayload'
 import {
+  createOrder,
+  keepsTerms,
   offeredChannels,
   orderOfRequest,
   orderStatus,
   quoteItem,
   retireOrder,
-  type CreatedOrder,
   type OrderQuote,
+  type OrderTerms,
 } from './orderRequests'
+import { payInApp } from './payInApp'
 import {
   isSettled,
   isUnclaimed,
@@ -42,6 +45,8 @@ export class PurchaseStore extends Model {
   available = false
   busy = false
   pending: PendingPurchase | undefined = undefined
+  /** The account was read again after the pending order was paid, so its balance holds the purchase. */
+  credited = false
   /** Why the last payment did not go through. */
   error = ''
   channels: string[] = []
@@ -99,7 +104,7 @@ export class PurchaseStore extends Model {
   }
 
   async pay() {
-    const { quote, channel } = this
+    const { quote } = this
     const owner = this.owner()
     if (this.busy || this.pending || !quote || !this.available || owner <= 0) {
       throw new Error('PURCHASE_UNAVAILABLE')
@@ -107,14 +112,8 @@ export class PurchaseStore extends Model {
     this.restore()
     if (this.pending) throw new Error('PURCHASE_PENDING')
     // An abandoned request for the same thing lends its id: should it still arrive, the two are one order.
-    const work = workKey(
-      'purchase',
-      this.specCode,
-      this.couponId,
-      channel,
-      quote.purchaseAction,
-      quote.payAmountFen,
-    )
+    const terms = this.#termsOf(quote)
+    const work = workKey('purchase', terms)
     const started = { owner, requestId: this.library.paid.requestId(work), orderNo: '', status: 'CREATING' }
     this.library.paid.sending(work, started.requestId)
     storePurchase(this.platform, started)
@@ -124,8 +123,8 @@ export class PurchaseStore extends Model {
     this.error = ''
     await this.#exclusively(async () => {
       try {
-        const payload = await this.#createOrder(record, quote, channel, current)
-        const failure = await this.#payInApp(channel, payload)
+        const payload = await this.#createOrder(record, terms, current)
+        const failure = await payInApp(this.platform, terms.payChannel, payload)
         if (!current()) throw new Error('SESSION_CHANGED')
         this.error = failure
         await this.refresh()
@@ -177,41 +176,31 @@ export class PurchaseStore extends Model {
     this.#finish(this.pending)
   }
 
-  /** Has the order made and gives the parameters to pay it with. */
-  async #createOrder(record: PendingPurchase, quote: OrderQuote, channel: string, current: () => boolean) {
-    const order = await this.library.api<CreatedOrder | null>('/order/app/create', 'POST', {
+  #termsOf(quote: OrderQuote): OrderTerms {
+    return {
       os: this.platform.nativeOS?.() ?? null,
-      payChannel: channel,
-      requestId: record.requestId,
+      payChannel: this.channel,
       specCode: this.specCode,
       couponId: this.couponId || undefined,
       expectedPurchaseAction: quote.purchaseAction,
       expectedPayAmountFen: quote.payAmountFen,
-    })
+    }
+  }
+
+  /** Has the order made and gives the parameters to pay it with. */
+  async #createOrder(record: PendingPurchase, terms: OrderTerms, current: () => boolean) {
+    const order = await createOrder(this.library, record.requestId, terms)
     if (!current()) throw new Error('SESSION_CHANGED')
     if (!order?.orderNo) throw new Error('INVALID_ORDER')
     // The number is kept before anything can fail, so that the order can be closed.
     record.orderNo = order.orderNo
     record.status = 'WAITING_PAY'
     storePurchase(this.platform, record)
-    if (order.payAmountFen !== quote.payAmountFen || order.purchaseAction !== quote.purchaseAction) {
-      throw new Error('QUOTE_CHANGED')
-    }
-    assertPaymentPayload(channel, order.payQRCodeInfo)
+    if (!keepsTerms(order, terms)) throw new Error('QUOTE_CHANGED')
+    assertPaymentPayload(terms.payChannel, order.payQRCodeInfo)
     await this.library.api('/order/pay-initiated', 'POST', { orderNo: order.orderNo }).catch(() => undefined)
     if (!current()) throw new Error('SESSION_CHANGED')
     return order.payQRCodeInfo
-  }
-
-  /** What went wrong by the word of the payment app; empty when it says that all went well. */
-  async #payInApp(channel: string, payload: string) {
-    try {
-      const answer = await this.platform.payNative?.(channel, payload)
-      if (answer === 'success') return ''
-      return answer === 'cancel' ? 'PAYMENT_CANCELLED' : 'PAYMENT_UNKNOWN'
-    } catch (error) {
-      return messageOf(error)
-    }
   }
 
   /** An order may exist despite the failure; it is found by its request id. */
@@ -241,7 +230,10 @@ export class PurchaseStore extends Model {
     } catch {
       // A status can always be read again.
     }
-    if (status === 'PAY_SUCCESS') await this.library.account()
+    if (status !== 'PAY_SUCCESS') return
+    const current = this.#whilePending()
+    await this.library.account()
+    if (current()) this.credited = true
   }
 
   /** Runs after what is already in line, unless the order is gone by then. */
@@ -272,6 +264,7 @@ export class PurchaseStore extends Model {
 
   #follow(record: PendingPurchase | undefined) {
     this.pending = record
+    this.credited = false
     this.#queue = Promise.resolve()
     this.#reading = undefined
   }

@@ -11,7 +11,17 @@ export interface OrderQuote {
   specExpireAt?: string | null
 }
 
-export interface CreatedOrder extends Pick<OrderQuote, 'payAmountFen' | 'purchaseAction'> {
+/** What the user has agreed to buy, and how. */
+export interface OrderTerms {
+  os: string | null
+  payChannel: string
+  specCode: string
+  couponId?: number
+  expectedPurchaseAction: string
+  expectedPayAmountFen: number
+}
+
+interface CreatedOrder extends Pick<OrderQuote, 'payAmountFen' | 'purchaseAction'> {
   orderNo?: string
   /** The parameters for the payment app. */
   payQRCodeInfo?: unknown
@@ -33,6 +43,14 @@ export async function quoteItem(library: AccountLibrary, specCode: string, coupo
     throw new Error('INVALID_QUOTE')
   }
   return quote
+}
+
+export function createOrder(library: AccountLibrary, requestId: string, terms: OrderTerms) {
+  return library.api<CreatedOrder | null>('/order/app/create', 'POST', { ...terms, requestId })
+}
+
+export function keepsTerms({ payAmountFen, purchaseAction }: CreatedOrder, terms: OrderTerms) {
+  return payAmountFen === terms.expectedPayAmountFen && purchaseAction === terms.expectedPurchaseAction
 }
 
 /** The number of the order that a request has made, if it has made one. */

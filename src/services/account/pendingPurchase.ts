@@ -16,6 +16,9 @@ const DRAFT_KEY = 'purchase'
 
 export const isSettled = ({ status }: PendingPurchase) => SETTLED_PURCHASE_STATES.includes(status)
 
+/** The service knows how the payment ended; a refund may still be under way. */
+export const isDecided = (record: PendingPurchase) => isSettled(record) || record.status === 'REFUNDING'
+
 /** The service has said that it holds no order for the request, so nothing can have been paid. */
 export const isUnclaimed = ({ orderNo, status }: PendingPurchase) => !orderNo && status === 'UNKNOWN'
 
