@@ -3,7 +3,6 @@ import { loadTexts, localizedMessage, lookupText, type Locale } from '@/i18n/tex
 import { toast } from '@/platform/dialogs'
 import type { PlatformAdapter } from '@/platform/types'
 import { toolNameKey } from '@/session/catalog'
-import { messageOf } from '@/session/messageOf'
 import { Account } from './account/Account'
 import { Agent } from './agent/Agent'
 import { Support } from './agent/Support'
@@ -138,8 +137,8 @@ export class AppController {
       await navigator.clipboard.writeText(text)
       const isAddress = /^https?:/.test(text)
       this.state.notice = isAddress ? this.t('copied') : this.message('developerConsole.copied')
-    } catch (error) {
-      this.state.notice = messageOf(error)
+    } catch {
+      this.state.notice = this.message('developerConsole.copyFailed')
     }
   }
 }
