@@ -18,7 +18,7 @@ import { addTestAsset, fillLibrary, type NewAsset } from './testMedia.ts'
 import { storageRoutes } from './uploads/storage.ts'
 
 const PREFIX = '/wembix'
-const SECRETS = /password|secret/i
+const SECRETS = /password|secret|^code$/i
 
 interface LogEntry {
   time: string

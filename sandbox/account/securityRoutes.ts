@@ -24,6 +24,11 @@ const LAST_WAY: Reason = [11204, '这是仅剩的登录方式，不能解绑', '
 const HAS_PASSWORD: Reason = [11205, '这个账号已经设置过密码', 'This account already has a password.']
 const WRONG_PASSWORD: Reason = [11206, '当前密码不正确', 'Your current password isn’t right.']
 const NOT_CONFIRMED: Reason = [11207, '请先用微信验证身份', 'Verify with WeChat first.']
+const LINKED: Reason = [
+  11208,
+  '已经绑定过了，不能直接替换',
+  'One is already linked, and can’t simply be replaced.',
+]
 
 function contactOf({ phone, email }: User) {
   if (!phone && !email) throw new Refusal(NO_CONTACT)
@@ -57,6 +62,7 @@ export function securityRoutes(sandbox: Sandbox) {
   })
 
   postRenewing('/user/bindPhone', (user, body) => {
+    if (user.phone) throw new Refusal(LINKED)
     const phone = phoneOf(body)
     sandbox.accounts.useCode(phone, 'bindPhone', codeOf(body))
     if (sandbox.accounts.byPhone(phone)) throw new Refusal(PHONE_TAKEN)
@@ -64,6 +70,7 @@ export function securityRoutes(sandbox: Sandbox) {
   })
 
   postRenewing('/user/bindEmail', (user, body) => {
+    if (user.email) throw new Refusal(LINKED)
     const email = emailOf(body)
     sandbox.accounts.useCode(email, 'bindEmail', codeOf(body))
     if (sandbox.accounts.byEmail(email)) throw new Refusal(EMAIL_TAKEN)

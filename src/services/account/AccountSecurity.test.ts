@@ -16,6 +16,7 @@ test('the fresh token of a change is kept, so that a reload stays signed in', as
   await expect(account.bindEmail(EMAIL, 'wrong')).rejects.toMatchObject({ code: 1001 })
   await account.bindEmail(EMAIL, codeAt(EMAIL))
   expect(library.user?.email).toBe(EMAIL)
+  await expect(account.bindPhone('13900139000', '123456')).rejects.toThrow('不能直接替换')
   await account.code('cancelUser', PHONE_NUMBER)
   await account.unbind('EMAIL', codeAt(PHONE_NUMBER))
   expect(flow.token).not.toBe(credential.token)
