@@ -11,6 +11,7 @@ async function openAccount(app: App, theme = 'light') {
   await app.open({ theme })
   await app.signIn()
   await app.tap('我的账号')
+  await app.look('.account-hero')
 }
 
 /** Asks for the code of the open sheet and types it. */
@@ -44,6 +45,9 @@ test('a plan is bought with a coupon, and its invoice opens as a PDF', async ({ 
   await app.tap('权益明细')
   await tab(app, '购买')
   await app.look('.ledger-card:has-text("¥ 29.00")')
+  await app.tap('日期')
+  await app.look('.native-sheet')
+  await page.keyboard.press('Escape')
   await app.tap('返回')
   await app.tap('发票')
   await page.getByRole('checkbox').click()
@@ -52,6 +56,7 @@ test('a plan is bought with a coupon, and its invoice opens as a PDF', async ({ 
   await page.getByLabel('企业名称').fill('晚秋影像')
   await page.getByLabel('税号').fill('91330100TEST')
   await page.getByLabel('收票邮箱').fill('finance@example.com')
+  await app.look('.text-field')
   await app.tap('下一步')
   await app.look('.info-card')
   await app.service.speed(1e6)
@@ -62,6 +67,9 @@ test('a plan is bought with a coupon, and its invoice opens as a PDF', async ({ 
   await app.tap('下载发票')
   expect(await readFile(await (await download).path(), 'latin1')).toMatch(/^%PDF-.*\/Count 1 .*%%EOF\n$/s)
   await app.service.speed(1)
+  await tab(app, '发票抬头')
+  await app.tap('新增抬头')
+  await app.look('.native-sheet')
 })
 
 test('an order outlasts a reload at the cashier, and once it is closed buying works again', async ({
@@ -128,6 +136,10 @@ test('an API key is made, copied and revoked, and never stored', async ({ app, p
   await app.tap('停用')
   await tapInSheet(app, '确认')
   await expect(page.getByText('还没有 API 密钥')).toBeVisible()
+  await tab(app, '调用限额')
+  await app.look('table')
+  await tab(app, '调用记录')
+  await app.look('.empty-state')
 })
 
 test('an account made through WeChat gets a phone number and a password, and is closed', async ({
@@ -151,6 +163,7 @@ test('an account made through WeChat gets a phone number and a password, and is 
   await app.tap('绑定手机号')
   await page.getByLabel('手机号', { exact: true }).fill(app.phone)
   await enterCode(app, app.phone)
+  await app.look('.code-field')
   await tapInSheet(app, '确认')
   await expect(sheetOf(app)).toBeHidden()
 
