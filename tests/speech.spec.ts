@@ -39,6 +39,7 @@ test('a script is given a voice and tones, spoken, heard in the history and load
   await page.getByRole('button', { name: '导出音频' }).waitFor()
 
   await app.tap('返回')
+  await app.look('.submitted')
   await app.tap('新配音')
   await script.fill('别的文稿')
   await app.ready()
@@ -69,6 +70,7 @@ test('a picture and a script become a video that lasts as long as the speech', a
 
   await app.service.fault({ method: 'POST', path: '/avatar', effect: 'lose-reply' })
   await app.tap('生成视频')
+  await app.look('.price-sheet')
   await inSheet(page, '确认').click()
   await app.look('.page-error')
   await app.tap('确认上次提交')

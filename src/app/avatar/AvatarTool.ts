@@ -73,12 +73,16 @@ export class AvatarTool extends Feature {
   }
 
   async #followSpeech() {
-    const { avatar } = this.app.models
+    const { models, state } = this.app
+    const { avatar } = models
     try {
       await avatar.refreshSpeech()
     } catch (error) {
-      // Speech that failed has given its credits back.
-      if (!avatar.speech.pending) await this.#loadBalance()
+      if (!avatar.speech.pending) {
+        // Speech that failed has given its credits back, and is told only this once.
+        await this.#loadBalance()
+        if (state.page === 'avatar') state.notice = ''
+      }
       // A task that is gone has its card, which need not be repeated every few seconds.
       if (!avatar.speech.lost) throw error
     }
