@@ -1,7 +1,9 @@
 import { localizedMessage, lookupText } from '@/i18n/texts'
 import { requestErrorText } from '@/platform/request'
 import { ServiceError } from '@/platform/ServiceError'
+import { workFailureText } from '@/services/tasks/workTexts'
 import { messageOf } from '@/session/messageOf'
+import { WorkFailure } from '@/session/WorkFailure'
 import { ACCOUNT_ERROR_TEXT_KEYS } from './account/accountErrors'
 
 /** The app's own failure codes and the flat texts that explain them. */
@@ -58,6 +60,8 @@ const CREATION_ERROR_KEYS: Record<string, string> = {
 
 /** A failure, or the message that a model kept of one, in the user's words. */
 export function errorText(error: unknown, locale: string) {
+  const reason = error instanceof WorkFailure && workFailureText(error.work, locale)
+  if (reason) return reason
   const message = messageOf(error)
   if (error instanceof ServiceError && error.code === 201) return lookupText('sessionExpired', locale)
   if (message.startsWith('modal.')) return localizedMessage(message, locale)

@@ -104,8 +104,10 @@ test('speech that failed frees the form, and speech whose task is gone can be cl
   await writeScript(user.app, '[fail]')
   await avatarTool.submitAvatarSpeech()
   finishTasks(user)
-  await expect(avatar.refreshSpeech()).rejects.toThrow('处理超时')
-  expect(avatar.locked).toBe(false)
+  Object.assign(user.state, { locale: 'en-US', notice: 'An older notice' })
+  await avatarTool.page.poll!.tick()
+  expect(user.state.notice).toContain('Your credits were returned.')
+  expect([avatar.locked, user.app.totalCredits]).toEqual([false, user.account().balance])
 
   await writeScript(user.app)
   await avatarTool.submitAvatarSpeech()

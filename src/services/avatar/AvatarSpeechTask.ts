@@ -4,6 +4,7 @@ import { Model } from '@/session/Model'
 import { findPaid, isRefusal, sendPaid, submissionPath } from '@/session/paidSubmission'
 import { speechWork, type SpeechInput } from '@/session/pendingSpeech'
 import type { AssetRecord, WorkRecord } from '@/session/records'
+import { WorkFailure } from '@/session/WorkFailure'
 import { isSpeechSubmission, type AvatarSpeechSubmission } from './avatarRecords'
 import { StoredSubmission } from './StoredSubmission'
 
@@ -72,7 +73,7 @@ export class AvatarSpeechTask extends Model {
       this.lost = false
       if (task.status === 0) return false
       this.drop()
-      if (!audio) throw new Error(task.errorMessage || 'SPEECH_FAILED')
+      if (!audio) throw new WorkFailure(task, 'SPEECH_FAILED')
       this.audio = audio
       this.fingerprint = pending.fingerprint
       return true
