@@ -29,7 +29,8 @@ export interface ScopeKpi {
 export interface ProjectRole {
   id: number
   name: string
-  timbreId?: number | null
+  /** A voice id may have more digits than a number holds. */
+  timbreId?: string | null
   timbreName?: string | null
   gender?: number | null
 }
@@ -154,7 +155,7 @@ export class CollectionsStore extends Model {
   }
 
   /** A new role takes its gender, a known one its voice. */
-  async saveRole(role: ProjectRole | undefined, name: string, timbreId?: number, gender?: number) {
+  async saveRole(role: ProjectRole | undefined, name: string, timbreId?: string, gender?: number) {
     const { assetProjectId } = this.library
     if (!assetProjectId) throw new Error('INVALID_NAME')
     const valid = validName(name)
