@@ -84,7 +84,10 @@ export class Resume extends Feature {
     this.app.runner.runAction(async () => {
       const { models, quotes, sources } = this.app
       const { batch, personSwap } = models
-      sources.leaveOut(await (batch.pending ? batch : personSwap).giveUp())
+      const accepted = batch.pending
+        ? (await batch.giveUp()).map(({ asset }) => asset.id)
+        : (await personSwap.giveUp()).map(({ task }) => task.sourceVideoAssetId)
+      sources.leaveOut(accepted)
       // A swap may have been refused for its price.
       if (this.app.swap.isGenerated) await personSwap.load()
       await sources.restoreVideo()

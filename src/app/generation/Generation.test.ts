@@ -101,6 +101,30 @@ test('a video that arrives after its press was refused is not paid again with th
   expect(user.account().charges).toBe(3)
 })
 
+test('a late video is the first of the next press, whatever its count', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  const store = await opened(app, 'generate', 3)
+  service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'hold' })
+  await quietly(generate(app))
+  service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'refuse' })
+  await quietly(store.sendPending())
+  store.count = 1
+  await generate(app)
+  await service.deliver()
+  expect(user.account().charges).toBe(1)
+})
+
+test('a press that is refused for a raised price shows the new one, and keeps the settings', async () => {
+  const user = await signedInApp()
+  const store = await opened(user.app, 'image')
+  store.aspectRatio = '16:9'
+  const price = store.estimatedCredits
+  store.imageRates = { [store.model]: { [store.resolution]: 1 } }
+  await expect(generate(user.app)).rejects.toThrow()
+  expect(store).toMatchObject({ estimatedCredits: price, aspectRatio: '16:9', busy: false })
+})
+
 test('a reload shows the open press with its settings; what a second tab finished is not sent again', async () => {
   const user = await signedInApp()
   const first = await opened(user.app, 'generate', 3)

@@ -1,6 +1,6 @@
 import type { PlatformAdapter } from '@/platform/types'
 import { uuid4 } from '@/platform/uuid4'
-import { PaidQueue, type PaidItem, type PaidRecord } from '@/services/tasks/PaidQueue'
+import { PaidQueue, type PaidItem, type PaidOrder, type PaidRecord } from '@/services/tasks/PaidQueue'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { isRefusal } from '@/session/paidSubmission'
 import { workKey } from '@/session/PaidWorks'
@@ -8,12 +8,13 @@ import { MOST_VIDEOS } from './modelRules'
 import type { GenerationKind, GenerationTask } from './records'
 
 /** One task of a press: all its images, or one of its videos. */
-export interface GenerationItem extends PaidItem {
+interface GenerationOrder extends PaidOrder {
   path: string
   task: GenerationTask
 }
 
-export type PendingGenerations = PaidRecord<GenerationItem>
+type GenerationItem = PaidItem<GenerationOrder>
+type PendingGenerations = PaidRecord<GenerationOrder>
 
 const PATHS: Record<GenerationKind, string> = {
   image: '/image/generation/submissions',
@@ -21,7 +22,7 @@ const PATHS: Record<GenerationKind, string> = {
 }
 
 /** The tasks of one press of "Generate" on their way to the service. */
-export class GenerationQueue extends PaidQueue<GenerationItem> {
+export class GenerationQueue extends PaidQueue<GenerationOrder> {
   /** How many tasks of the last press the service has, and how many it has not. */
   accepted = 0
   missing = 0
@@ -47,14 +48,8 @@ export class GenerationQueue extends PaidQueue<GenerationItem> {
       kind === 'image'
         ? [task]
         : Array.from({ length: count }, (_, drawIndex) => ({ ...task, drawId, drawIndex }))
-    const items = tasks.map((each, index) => ({
-      requestId: this.requestId(workOf(each), tasks.length - index),
-      path: PATHS[kind],
-      task: each,
-      credits: credits / tasks.length,
-      taskId: 0,
-      started: false,
-    }))
+    const share = credits / tasks.length
+    const items = this.itemsFor(tasks.map((each) => ({ path: PATHS[kind], task: each, credits: share })))
     await this.#run(items, () => this.start(items))
   }
 
@@ -70,13 +65,8 @@ export class GenerationQueue extends PaidQueue<GenerationItem> {
     return this.library.api(path, 'POST', { task, requestId, authorizedCredits: credits })
   }
 
-  /** Counted from the end, so that a later press for the videos that are still missing meets their request ids. */
-  protected videoId({ task }: GenerationItem) {
-    return (this.pending?.items.length ?? 1) - (task.drawIndex ?? 0)
-  }
-
-  protected kind({ task }: GenerationItem) {
-    return workOf(task)
+  protected work({ task }: GenerationOrder) {
+    return workKey('generation', { ...task, drawId: undefined, drawIndex: undefined })
   }
 
   /** A refusal that leaves no outcome open ends the submission, so that the form is free again. */
@@ -88,18 +78,10 @@ export class GenerationQueue extends PaidQueue<GenerationItem> {
       if (isRefusal(error) && !isOpen) await this.giveUp()
       throw error
     } finally {
-      // The device knows also what another tab has sent meanwhile.
-      this.accepted = items.filter(
-        ({ taskId, requestId }) => taskId || this.library.paid.taskOf(requestId),
-      ).length
+      this.accepted = this.withTask(items).length
       this.missing = items.length - this.accepted
     }
   }
-}
-
-/** What is asked for, whichever press it belongs to. */
-function workOf(task: GenerationTask) {
-  return workKey('generation', { ...task, drawId: undefined, drawIndex: undefined })
 }
 
 function isItem(value: unknown) {

@@ -4,12 +4,20 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { isRefusal } from '@/session/paidSubmission'
 import type { AssetKind, AssetRecord, SessionCredential, WorkRecord } from '@/session/records'
 import { estimateCredits } from './estimateCredits'
 import { GenerationHistory } from './GenerationHistory'
 import { GenerationQueue } from './GenerationQueue'
 import { checkForm, generationTask } from './generationTask'
-import { chooseResolution, selectModel, setMobileMode, setMode, takeCatalogue } from './modelChoice'
+import {
+  chooseResolution,
+  selectModel,
+  setMobileMode,
+  setMode,
+  takeCatalogue,
+  takeRates,
+} from './modelChoice'
 import { durationsOf, fitsMobileMode, isPaidResolution, resolutionsOf } from './modelRules'
 import type {
   GenerationForm,
@@ -215,9 +223,7 @@ export class GenerationStore extends Model implements GenerationForm {
     this.loading = true
     this.error = ''
     try {
-      const catalogue = await this.library.browse<ImageCatalogue | VideoCatalogue>(
-        `/${kind}/generation/models`,
-      )
+      const catalogue = await this.#catalogue()
       if (!current()) return
       takeCatalogue(this, catalogue)
       this.restore()
@@ -284,6 +290,16 @@ export class GenerationStore extends Model implements GenerationForm {
     await this.library.api(`/video/generation/${taskId}/to-asset`, 'POST')
   }
 
+  #catalogue() {
+    return this.library.browse<ImageCatalogue | VideoCatalogue>(`/${this.kind}/generation/models`)
+  }
+
+  /** A press may have been refused for its price, and at the old rates the next would be too. */
+  async #refreshRates(current: () => boolean) {
+    const catalogue = await this.#catalogue().catch(() => undefined)
+    if (catalogue && current()) takeRates(this, catalogue)
+  }
+
   async #send(send: () => Promise<void>) {
     const current = this.follow()
     this.error = ''
@@ -291,6 +307,7 @@ export class GenerationStore extends Model implements GenerationForm {
       await send()
     } catch (error) {
       if (current()) this.error = messageOf(error)
+      if (current() && isRefusal(error)) await this.#refreshRates(current)
       throw error
     } finally {
       if (current()) await this.#afterSending(current)

@@ -12,18 +12,25 @@ import type { GenerationMode, GenerationModel, ImageCatalogue, MobileMode, Video
 
 /** Takes the models and rates of a catalogue, and selects its default model. */
 export function takeCatalogue(form: GenerationStore, catalogue: ImageCatalogue | VideoCatalogue) {
+  takeRates(form, catalogue)
   if ('tiers' in catalogue) {
     form.models = videoModelsOf(catalogue)
-    form.rates = catalogue.rates ?? {}
-    form.inputRates = catalogue.inputVideoRates ?? {}
     selectModel(form, suggestedModel(form.models, form.mode)?.code ?? '')
     return
   }
   form.models = catalogue.models
   form.ratios = catalogue.aspectRatios
-  form.imageRates = catalogue.rates
   form.aspectRatio = catalogue.defaultAspectRatio
   selectModel(form, catalogue.defaultModel)
+}
+
+export function takeRates(form: GenerationStore, catalogue: ImageCatalogue | VideoCatalogue) {
+  if ('tiers' in catalogue) {
+    form.rates = catalogue.rates ?? {}
+    form.inputRates = catalogue.inputVideoRates ?? {}
+  } else {
+    form.imageRates = catalogue.rates
+  }
 }
 
 /** Selects a listed model, and keeps of the settings what it offers. */

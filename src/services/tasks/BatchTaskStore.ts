@@ -1,8 +1,9 @@
+import { workKey } from '@/session/PaidWorks'
 import type { AssetRecord, CostQuote, MediaLimits } from '@/session/records'
 import type { TaskFields } from '@/session/taskQuote'
 import { ERASE, VIDEO_TASKS } from '@/session/taskTypes'
 import type { FreeQuota } from '@/session/TaskWorkbench'
-import { type PaidItem, PaidQueue, type PaidRecord } from './PaidQueue'
+import { type PaidItem, type PaidOrder, PaidQueue, type PaidRecord } from './PaidQueue'
 
 /** The service's video limits, by task type as text. */
 export interface VideoLimits {
@@ -10,13 +11,13 @@ export interface VideoLimits {
   defaultLimit?: MediaLimits | null
 }
 
-interface BatchItem extends PaidItem {
+interface BatchOrder extends PaidOrder {
   asset: AssetRecord
   params: TaskFields
 }
 
 /** One basic video tool over several library videos: one task for each, all with the same options. */
-export class BatchTaskStore extends PaidQueue<BatchItem> {
+export class BatchTaskStore extends PaidQueue<BatchOrder> {
   readonly draftKey = 'basic-batch'
   videoLimits: VideoLimits | undefined = undefined
   /** The source videos. */
@@ -72,39 +73,31 @@ export class BatchTaskStore extends PaidQueue<BatchItem> {
     const costs = this.assets.map(({ id }) => this.quotes[id]?.cost ?? -1)
     const sum = costs.reduce((all, cost) => all + cost, 0)
     if (!costs.every(isCredits) || sum !== total) throw new Error('QUOTE_CHANGED')
-    await this.start(
-      this.assets.map((asset, index) => ({
-        requestId: this.requestId(task.taskType, asset.id),
-        asset,
-        params: { ...task, assetId: asset.id },
-        credits: costs[index]!,
-        started: false,
-        taskId: 0,
-      })),
-    )
+    const orders = this.assets.map((asset, index) => ({
+      asset,
+      params: { ...task, assetId: asset.id },
+      credits: costs[index]!,
+    }))
+    await this.start(this.itemsFor(orders))
   }
 
-  protected isUsable({ items }: PaidRecord<BatchItem>) {
+  protected isUsable({ items }: PaidRecord<BatchOrder>) {
     return items.length > 0 && items.every(isBatchItem)
   }
 
-  protected override async check({ params }: BatchItem) {
+  protected override async check({ params }: BatchOrder) {
     if (Number(params.taskType) !== ERASE) return
     const { needPay } = await this.library.api<FreeQuota>('/task/erase/free-quota?stage=submit')
     if (needPay) throw new Error('PAYMENT_NOT_READY')
   }
 
-  protected send({ params, requestId, credits }: BatchItem) {
+  protected send({ params, requestId, credits }: PaidItem<BatchOrder>) {
     const body = { task: params, requestId, authorizedCredits: credits }
     return this.library.api('/task/submissions', 'POST', body)
   }
 
-  protected videoId({ asset }: BatchItem) {
-    return asset.id
-  }
-
-  protected kind({ params }: BatchItem) {
-    return params.taskType
+  protected work({ params, asset }: BatchOrder) {
+    return workKey(params.taskType, asset.id)
   }
 }
 
@@ -117,7 +110,7 @@ function isCredits(value: number) {
   return Number.isSafeInteger(value) && value >= 0
 }
 
-function isBatchItem(item: BatchItem | null) {
+function isBatchItem(item: PaidItem<BatchOrder> | null) {
   if (!item?.asset || !item.params) return false
   const { asset, credits, params, requestId } = item
   return (

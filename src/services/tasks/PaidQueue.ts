@@ -1,36 +1,40 @@
 import type { PlatformAdapter } from '@/platform/types'
+import { uuid4 } from '@/platform/uuid4'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { inOneTab } from '@/session/inOneTab'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import { findPaid, sendPaid, submissionPath } from '@/session/paidSubmission'
-import { workKey } from '@/session/PaidWorks'
 
-/** One video's task of a submission. */
-export interface PaidItem {
+/** What is asked for in one task of a submission. */
+export interface PaidOrder {
+  /** What the user agreed to pay for it. */
+  credits: number
+}
+
+/** An order on its way to the service. */
+export type PaidItem<Order extends PaidOrder> = Order & {
   /** The service starts at most one task for it. */
   requestId: string
-  /** What the user agreed to pay for this video. */
-  credits: number
   /** The request may have reached the service. */
   started: boolean
   /** 0 until the service has named the task. */
   taskId: number
 }
 
-export interface PaidRecord<Item extends PaidItem> {
+export interface PaidRecord<Order extends PaidOrder> {
   owner: number
-  items: Item[]
+  items: PaidItem<Order>[]
 }
 
 /**
- * Several videos that are submitted one by one, each paid exactly once: the whole submission is stored before its first
+ * Several tasks that are submitted one by one, each paid exactly once: the whole submission is stored before its first
  * request, and an item that may have been sent is looked up before it is ever sent again.
  */
-export abstract class PaidQueue<Item extends PaidItem> extends Model {
+export abstract class PaidQueue<Order extends PaidOrder> extends Model {
   /** The submission under way; while it exists no other one starts. */
-  pending: PaidRecord<Item> | undefined = undefined
+  pending: PaidRecord<Order> | undefined = undefined
   busy = false
   /** Why the last run stopped. */
   error = ''
@@ -47,19 +51,12 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
   /** The draft that holds the record. */
   abstract readonly draftKey: string
   /** Whether a record of the signed-in user, read from the device, can be taken up. */
-  protected abstract isUsable(record: PaidRecord<Item>): boolean
-  protected abstract send(item: Item): Promise<unknown>
-  /** The source video of an item. */
-  protected abstract videoId(item: Item): number
-  /** What is done to the video. */
-  protected abstract kind(item: Item): number | string
+  protected abstract isUsable(record: PaidRecord<Order>): boolean
+  protected abstract send(item: PaidItem<Order>): Promise<unknown>
+  /** The `workKey` of an order: the same whichever submission asks for it. */
+  protected abstract work(order: Order): string
   /** Fails when an item may not be sent now. */
-  protected async check(_item: Item): Promise<void> {}
-
-  /** The ids of the source videos of the submission under way. */
-  get pendingVideos() {
-    return this.pending?.items.map((item) => this.videoId(item)) ?? []
-  }
+  protected async check(_item: PaidItem<Order>): Promise<void> {}
 
   /** The record stays on the device for the user's next sign-in. */
   clear() {
@@ -73,7 +70,7 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
   restore() {
     if (!this.platform.loadDraft) return
     const owner = this.owner()
-    const record = this.platform.loadDraft(owner, this.draftKey) as PaidRecord<Item> | undefined
+    const record = this.platform.loadDraft(owner, this.draftKey) as PaidRecord<Order> | undefined
     const own = record?.owner === owner && Array.isArray(record.items) && this.isUsable(record)
     this.pending = own ? record : undefined
   }
@@ -90,13 +87,12 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
   }
 
   /**
-   * Ends the submission without sending any more, and gives the ids of the videos that have their task. An item whose
+   * Ends the submission without sending any more, and gives the items that have their task. An item whose
    * outcome can't be learned now stays pending.
    */
   async giveUp() {
     if (this.busy || !this.pending) return []
     const { items } = this.pending
-    const { paid } = this.library
     await this.#exclusively(async (current) => {
       const { pending } = this
       if (!pending) return
@@ -115,14 +111,23 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
       this.remember()
       throw failure
     })
-    // The device knows also what another tab has finished meanwhile.
-    const done = items.filter(({ taskId, requestId }) => taskId || paid.taskOf(requestId))
-    return done.map((item) => this.videoId(item))
+    return this.withTask(items)
   }
 
-  /** The request id for doing this to this video. */
-  protected requestId(kind: number | string, videoId: number) {
-    return this.library.paid.requestId(workKey(kind, videoId))
+  /** The items that the service has taken; the device knows also what another tab has finished meanwhile. */
+  protected withTask(items: PaidItem<Order>[]) {
+    return items.filter(({ taskId, requestId }) => taskId || this.library.paid.taskOf(requestId))
+  }
+
+  /** Items go one by one, so at most one earlier request for a work is still open: the first of equal orders takes its id. */
+  protected itemsFor(orders: Order[]): PaidItem<Order>[] {
+    const works = orders.map((order) => this.work(order))
+    return works.map((work, index) => ({
+      ...orders[index]!,
+      requestId: works.indexOf(work) === index ? this.library.paid.requestId(work) : uuid4(),
+      started: false,
+      taskId: 0,
+    }))
   }
 
   /** A test that is true until the session ends. */
@@ -131,7 +136,7 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
   }
 
   /** Stores a new submission and sends it. */
-  protected async start(items: Item[]) {
+  protected async start(items: PaidItem<Order>[]) {
     await this.#exclusively(async (current) => {
       if (this.pending) throw new Error('SUBMIT_UNKNOWN')
       this.pending = { owner: this.owner(), items }
@@ -175,7 +180,7 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
         await this.check(item)
         if (!current()) return
         taskId = await sendPaid(this.library.paid, {
-          work: workKey(this.kind(item), this.videoId(item)),
+          work: this.work(item),
           requestId: item.requestId,
           mark: (started) => {
             if (current()) this.#mark(item, started)
@@ -191,16 +196,16 @@ export abstract class PaidQueue<Item extends PaidItem> extends Model {
     this.#finish()
   }
 
-  #mark(item: Item, started: boolean) {
+  #mark(item: PaidItem<Order>, started: boolean) {
     item.started = started
     this.remember()
   }
 
-  #lookUp({ requestId }: Item) {
+  #lookUp({ requestId }: PaidItem<Order>) {
     return this.library.api(submissionPath(requestId))
   }
 
-  #find(item: Item) {
+  #find(item: PaidItem<Order>) {
     return findPaid(this.library.paid, item.requestId, () => this.#lookUp(item))
   }
 

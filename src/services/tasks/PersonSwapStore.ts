@@ -3,8 +3,9 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { SWAP_GENERATION_MODEL, SWAP_RESOLUTION } from '@/session/mediaConstraints'
 import { messageOf } from '@/session/messageOf'
+import { workKey } from '@/session/PaidWorks'
 import type { AssetRecord, SessionCredential } from '@/session/records'
-import { type PaidItem, PaidQueue, type PaidRecord } from './PaidQueue'
+import { type PaidItem, type PaidOrder, PaidQueue, type PaidRecord } from './PaidQueue'
 import { swapPrice } from './swapPrice'
 
 interface SwapTask {
@@ -20,7 +21,7 @@ interface SwapTask {
   name: string
 }
 
-interface SwapItem extends PaidItem {
+interface SwapOrder extends PaidOrder {
   task: SwapTask
 }
 
@@ -34,7 +35,7 @@ const MODES = {
 }
 
 /** Replaces the main person of videos, or only the head, with the person of a portrait. */
-export class PersonSwapStore extends PaidQueue<SwapItem> {
+export class PersonSwapStore extends PaidQueue<SwapOrder> {
   mode: keyof typeof MODES = 'person'
   /** The service's video edit models. */
   models: { code: string }[] = []
@@ -57,6 +58,11 @@ export class PersonSwapStore extends PaidQueue<SwapItem> {
 
   get available() {
     return this.models.some(({ code }) => code === SWAP_GENERATION_MODEL) && this.#rate > 0
+  }
+
+  /** The ids of the source videos of the submission under way. */
+  get pendingVideos() {
+    return this.pending?.items.map(({ task }) => task.sourceVideoAssetId) ?? []
   }
 
   /** Takes up an unfinished submission in whatever mode it was made. */
@@ -110,42 +116,37 @@ export class PersonSwapStore extends PaidQueue<SwapItem> {
     const sum = prices.reduce((all, price) => all + price, 0)
     if (!videos.length || !(portraitId > 0) || sum !== total) throw new Error('QUOTE_CHANGED')
     const { product, title } = MODES[this.mode]
-    await this.start(
-      videos.map((video, index) => ({
-        requestId: this.requestId(product, video.id),
-        task: {
-          prompt,
-          product,
-          genModel: SWAP_GENERATION_MODEL,
-          sourceVideoAssetId: video.id,
-          referenceImageAssetIds: [portraitId],
-          duration: Math.ceil(Number(video.timeSpan)),
-          resolution: SWAP_RESOLUTION,
-          preserveAudio: true,
-          name: `${video.name} · ${title}`,
-        },
-        credits: prices[index]!,
-        started: false,
-        taskId: 0,
-      })),
-    )
+    const orders = videos.map((video, index) => ({
+      task: {
+        prompt,
+        product,
+        genModel: SWAP_GENERATION_MODEL,
+        sourceVideoAssetId: video.id,
+        referenceImageAssetIds: [portraitId],
+        duration: Math.ceil(Number(video.timeSpan)),
+        resolution: SWAP_RESOLUTION,
+        preserveAudio: true,
+        name: `${video.name} · ${title}`,
+      },
+      credits: prices[index]!,
+    }))
+    await this.start(this.itemsFor(orders))
   }
 
-  protected isUsable({ items }: PaidRecord<SwapItem>) {
+  protected isUsable({ items }: PaidRecord<SwapOrder>) {
     return items.length > 0 && items.length <= MAX_VIDEOS
   }
 
-  protected send(item: SwapItem) {
-    const { task, requestId, credits } = item
-    const body = { task: { ...task, product: this.kind(item) }, requestId, authorizedCredits: credits }
+  protected send({ task, requestId, credits }: PaidItem<SwapOrder>) {
+    const body = { task: { ...task, product: this.#productOf(task) }, requestId, authorizedCredits: credits }
     return this.library.api('/video/generation/edit/submissions', 'POST', body)
   }
 
-  protected videoId({ task }: SwapItem) {
-    return task.sourceVideoAssetId
+  protected work({ task }: SwapOrder) {
+    return workKey(this.#productOf(task), task.sourceVideoAssetId)
   }
 
-  protected kind({ task }: SwapItem) {
+  #productOf(task: SwapTask) {
     return task.product ?? MODES[this.mode].product
   }
 
