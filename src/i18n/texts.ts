@@ -53,3 +53,8 @@ export function localizedMessageList(prefix: string, locale: string) {
 export function lookupText(key: string, locale: string) {
   return sections.get(locale === 'en-US' ? 'en-US' : 'zh-CN')?.flat.get(key) ?? key
 }
+
+/** The word that follows an amount of credits. */
+export function creditsUnit(amount: number | undefined, locale: string) {
+  return lookupText(amount === 1 ? 'oneCredit' : 'credits', locale)
+}

@@ -1,5 +1,5 @@
 import { languageDisplayName } from '@/i18n/languages'
-import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
+import { creditsUnit, localizedMessage, lookupText, type Locale } from '@/i18n/texts'
 import {
   idText,
   jsonObjectOrEmpty,
@@ -78,14 +78,14 @@ export function planCost({ kind, data }: AgentItem, locale: Locale) {
   const partial = data.quoteComplete === false
   if (typeof credits !== 'number')
     return { amount: '', words: t(partial ? 'agentPartialBilling' : 'agentActualBilling') }
-  const words = partial ? `${t('credits')} + ${t('agentPartialBilling')}` : t('credits')
+  const words = creditsUnit(credits, locale) + (partial ? ` + ${t('agentPartialBilling')}` : '')
   return { amount: credits.toLocaleString('en-US'), words }
 }
 
 /** The price of one step. */
 export function stepCost(credits: unknown, locale: Locale) {
   if (typeof credits !== 'number') return lookupText('agentActualBilling', locale)
-  return `${credits.toLocaleString('en-US')} ${lookupText('credits', locale)}`
+  return `${credits.toLocaleString('en-US')} ${creditsUnit(credits, locale)}`
 }
 
 export function argRows({ data }: AgentItem, attachments: AgentAttachment[], locale: Locale) {
