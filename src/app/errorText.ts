@@ -1,4 +1,4 @@
-import { localizedMessage, lookupText } from '@/i18n/texts'
+import { localizedMessage, lookupText, textOf } from '@/i18n/texts'
 import { requestErrorText } from '@/platform/request'
 import { ServiceError } from '@/platform/ServiceError'
 import { workFailureText } from '@/services/tasks/workTexts'
@@ -68,6 +68,5 @@ export function errorText(error: unknown, locale: string) {
   if (message.startsWith('UPLOAD_HTTP_')) return lookupText('uploadFailedRetry', locale)
   const keys = { ...ERROR_TEXT_KEYS, ...MEDIA_TEXT_KEYS, ...CREATION_ERROR_KEYS, ...ACCOUNT_ERROR_TEXT_KEYS }
   if (!Object.hasOwn(keys, message)) return requestErrorText(message, locale)
-  const key = keys[message]!
-  return key.includes('.') ? localizedMessage(key, locale) : lookupText(key, locale)
+  return textOf(keys[message]!, locale)
 }

@@ -58,3 +58,8 @@ export function lookupText(key: string, locale: string) {
 export function creditsUnit(amount: number | undefined, locale: string) {
   return lookupText(amount === 1 ? 'oneCredit' : 'credits', locale)
 }
+
+/** The text of a dotted or a flat key, for callers that hold both kinds. */
+export function textOf(key: string, locale: string, params?: Record<string, unknown>) {
+  return key.includes('.') ? localizedMessage(key, locale, params) : lookupText(key, locale)
+}

@@ -1,8 +1,7 @@
-import { localizedMessage, lookupText } from '@/i18n/texts'
+import { textOf } from '@/i18n/texts'
 import type { Translate } from '@/services/account/planTiers'
 
 /** One lookup for flat and dotted keys, in the language that the screen is shown in. */
 export function useTexts(locale: () => string): Translate {
-  return (key, params) =>
-    key.includes('.') ? localizedMessage(key, locale(), params) : lookupText(key, locale())
+  return (key, params) => textOf(key, locale(), params)
 }

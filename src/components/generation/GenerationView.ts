@@ -1,5 +1,5 @@
 import { errorText } from '@/app/errorText'
-import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
+import { textOf, type Locale } from '@/i18n/texts'
 import { isUserCancelled } from '@/services/canvas/isUserCancelled'
 import type { GenerationDemo } from '@/services/generation/demos'
 import type { GenerationStore } from '@/services/generation/GenerationStore'
@@ -94,7 +94,7 @@ export class GenerationView extends Model {
   }
 
   text(key: string, params?: Record<string, unknown>) {
-    return key.includes('.') ? localizedMessage(key, this.locale, params) : lookupText(key, this.locale)
+    return textOf(key, this.locale, params)
   }
 
   modelDisplayName(model: GenerationModel) {
