@@ -14,7 +14,10 @@ export class Works extends Feature {
       const { flow, library } = this.app.models
       const stale = library.worksNarrowed || way === 'tab' || way === 'again'
       this.resetScope()
-      if (stale && flow.owner) void this.loadWorks()
+      if (!flow.owner) return
+      if (stale) void this.loadWorks()
+      // The page that was left may have spent credits.
+      if (way !== 'go') void this.loadAccount()
     },
     poll: {
       delay: 10_000,
