@@ -2,7 +2,7 @@ import type { AgentMessage } from '../../src/services/agent/agentRecords.ts'
 import type { Canvas, LaunchItem, Run } from '../canvas/records.ts'
 import type { ServiceEvent } from '../eventStream.ts'
 import type { Task, TaskPlan, User } from '../records.ts'
-import { Refusal } from '../refusals.ts'
+import { Refusal, type ServiceLanguage } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
 
 export interface TaskProposal {
@@ -26,6 +26,8 @@ export interface Conversation {
   id: string
   user: User
   title: string
+  /** That of the user's last message. */
+  language: ServiceLanguage
   archived: boolean
   updatedAt: number
   rows: AgentMessage[]
@@ -75,6 +77,7 @@ export class Conversations {
       id: `c-${this.sandbox.nextId()}`,
       user,
       title: '',
+      language: 'zh',
       archived: false,
       updatedAt: Date.now(),
       rows: [],
@@ -101,7 +104,8 @@ export class Conversations {
       if (!task?.status || proposal.reported) continue
       proposal.reported = true
       const status = task.status === 1 ? 'SUCCESS' : 'FAILED'
-      const outcome = { taskId: task.id, status, result: { errorMessage: task.failure?.message } }
+      const errorMessage = task.failure?.[conversation.language === 'en' ? 'messageEn' : 'message']
+      const outcome = { taskId: task.id, status, result: { errorMessage } }
       addToolRow(conversation, 'task.completed', outcome)
       conversation.news.push(['task_completed', outcome])
     }

@@ -4,7 +4,6 @@ import type { ServiceEvent } from '../eventStream.ts'
 import { imagePlan, videoPlan } from '../generation/plans.ts'
 import { Input } from '../Input.ts'
 import type { Asset, TaskPlan } from '../records.ts'
-import type { ServiceLanguage } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
 import { speechPlan } from '../speech/routes.ts'
 import { videoToolPlan } from '../videoTools/videoToolPlan.ts'
@@ -26,7 +25,6 @@ export class Turn {
   constructor(
     private readonly sandbox: Sandbox,
     private readonly conversation: Conversation,
-    private readonly language: ServiceLanguage,
     private readonly text: string,
     private readonly assets: Asset[],
   ) {}
@@ -85,7 +83,7 @@ export class Turn {
       this.conversation.user,
       new Input({ text, timbre: id, language: lang, rate: 50 }),
     )
-    this.#offer('audio.tts', plan, { text, voiceId: this.language === 'en' ? nameEn : name })
+    this.#offer('audio.tts', plan, { text, voiceId: this.conversation.language === 'en' ? nameEn : name })
   }
 
   #offerVideo() {
@@ -126,6 +124,7 @@ export class Turn {
     const assetId = this.#asset('image')
     const title = this.#word('planTitle')
     const graph = filmGraph(this.text, this.#word('pitch'), assetId)
+    for (const { key, params } of graph.nodes) if (params) params.name = this.#word(key as keyof typeof WORDS)
     const canvas = canvases.draft(conversation.user, {
       name: title,
       graphJson: JSON.stringify(graph),
@@ -192,7 +191,7 @@ export class Turn {
   }
 
   #word(key: keyof typeof WORDS) {
-    return WORDS[key][this.language === 'en' ? 1 : 0]
+    return WORDS[key][this.conversation.language === 'en' ? 1 : 0]
   }
 
   #say(content: string) {
@@ -223,7 +222,7 @@ const step = (key: string, capability: string, x: number, y: number, params = {}
 /** Two shots, from the photo where there is one, joined and given a voice. */
 function filmGraph(prompt: string, pitch: string, photoId?: number): CanvasGraph {
   const shot = (key: string, y: number) => ({
-    ...step(key, 'video.generate', 300, y, {
+    ...step(key, 'video.generate', 420, y, {
       ...SHOT,
       prompt,
       genMode: photoId ? 1 : 0,
@@ -236,10 +235,10 @@ function filmGraph(prompt: string, pitch: string, photoId?: number): CanvasGraph
     schemaVersion: 3,
     nodes: [
       shot('shot1', 40),
-      shot('shot2', 260),
-      step('voice', 'audio.tts', 560, 380, { text: pitch, timbre, lang }),
-      step('film', 'video.assemble', 560, 150),
-      step('dub', 'video.dub', 820, 260),
+      shot('shot2', 460),
+      step('voice', 'audio.tts', 800, 670, { text: pitch, timbre, lang }),
+      step('film', 'video.assemble', 800, 250),
+      step('dub', 'video.dub', 1180, 460),
     ],
     edges: [
       { from: 'shot1', to: 'film', toPort: 'segments' },
@@ -255,7 +254,7 @@ function filmGraph(prompt: string, pitch: string, photoId?: number): CanvasGraph
     kind: 'resource',
     resource: { ...resource, assetIds: [photoId] },
     x: 40,
-    y: 150,
+    y: 250,
   })
   for (const to of ['shot1', 'shot2']) graph.edges.push({ from: 'photo', to, toPort: 'referenceImage' })
   return graph

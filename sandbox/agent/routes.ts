@@ -11,7 +11,7 @@ import { Turn } from './Turn.ts'
 import { WORDS } from './words.ts'
 
 const TOKEN_MS = 25
-const TITLE_LENGTH = 24
+const TITLE_LENGTH = 48
 const LAUNCHES = { confirm: confirmTask, 'confirm-plan': confirmPlan, 'rerun-step': rerunStep }
 
 const describe = ({ id, title, updatedAt }: Conversation) => ({
@@ -85,7 +85,8 @@ export function agentRoutes(sandbox: Sandbox) {
       addRow(conversation, { role: 'user', content, toolArgs: JSON.stringify({ attachments }) })
       conversation.title ||= titleOf(content) || (assets[0]?.name ?? '')
       conversation.updatedAt = Date.now()
-      return new Turn(sandbox, conversation, languageOf(context), content, assets).answer()
+      conversation.language = languageOf(context)
+      return new Turn(sandbox, conversation, content, assets).answer()
     }),
   )
 
