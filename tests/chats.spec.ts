@@ -1,6 +1,6 @@
 import { expect, test } from './app'
 
-test('a guest asks the agent for a film, signs in, confirms the plan and opens its canvas', async ({
+test('a guest asks the agent for a film, signs in, confirms the plan and opens its canvas and comes back', async ({
   app,
   page,
 }) => {
@@ -33,7 +33,11 @@ test('a guest asks the agent for a film, signs in, confirms the plan and opens i
   await expect(sheet.getByRole('button', { name: '夏日短片' })).toBeVisible()
   await page.keyboard.press('Escape')
   await app.tap('查看执行画布')
-  await expect(page.locator('.page-title')).toContainText('画布')
+  await expect(page.locator('.canvas-board .canvas-node.tone-done')).toHaveCount(6)
+  await page.keyboard.press('Escape')
+  await app.tap('智能体')
+  await expect(page.getByRole('heading', { name: '夏日短片' })).toBeVisible()
+  await app.look('.agent-plan-head .status-success')
   expect((await app.service.state(app.phone)).ledger.filter(({ amount }) => amount < 0)).toHaveLength(1)
 })
 
