@@ -74,7 +74,8 @@ test('a task is proposed for an uploaded video, followed to its end, and reads t
   expect(chat()).toEqual(streamed)
   expect(agent.items.map(({ kind }) => kind)).toEqual(['user', 'assistant', 'plan', 'result'])
   expect(agent.subtotal).toBe(user.account().tasks[0]!.cost)
-  agent.pause()
+  app.navigation.switchTab('home')
+  await vi.waitFor(() => expect(app.totalCredits).toBe(agent.balance))
 })
 
 test('a reply that breaks off locks sending until the status was checked', async () => {
@@ -106,6 +107,17 @@ test('a message that never arrived comes back into the composer', async () => {
   agent.pause()
 })
 
+test('a message that arrived stays out of the composer, also after one that was refused', async () => {
+  const user = await signedInApp()
+  const agent = await openChat(user.app)
+  agent.attach({ assetId: 404, name: 'gone.mp4' })
+  await ask(user, '你好')
+  await ask(user, '还在吗')
+  await agent.refresh()
+  expect([card(user.app, 'user').text, agent.draft]).toEqual(['还在吗', ''])
+  agent.pause()
+})
+
 test('a proposed redo that one tab has started is not offered in another', async () => {
   const user = await signedInApp()
   await finishedPlan(user)
@@ -123,8 +135,13 @@ test('a step whose redo lost its reply can be redone again later', async () => {
   const user = await signedInApp()
   const agent = await finishedPlan(user)
   user.service.fault({ method: 'POST', path: '*/rerun-step', effect: 'lose-reply' })
-  for (const charges of [2, 2, 3]) {
+  for (const [charges, told] of [
+    [2, expect.any(String)],
+    [2, 'REDO_RAN_ALREADY'],
+    [3, ''],
+  ]) {
     await redo(user.app)
+    expect(agent.actionError).toEqual(told)
     await vi.waitFor(async () => {
       await agent.refresh()
       expect(card(user.app, 'plan_group').state).toBe('success')

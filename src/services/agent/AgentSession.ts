@@ -37,8 +37,9 @@ export class AgentSession extends Model {
   uploading = false
   /** A message, a confirmation or a redo is under way. */
   busy = false
-  /** Why the list or the history could not be read. */
+  /** Why the history could not be read. */
   error = ''
+  listError = ''
   actionError = ''
   /** The outcome of the last turn is not known, so nothing is sent until the history was read again. */
   needsRefresh = false
@@ -101,11 +102,12 @@ export class AgentSession extends Model {
   async loadList(archived = false) {
     const current = this.#latestList.begin()
     this.listLoading = true
+    this.listError = ''
     try {
       const list = await this.library.api<AgentConversation[]>(archived ? `${LIST}?archived=true` : LIST)
       if (current()) this[archived ? 'archived' : 'conversations'] = list
     } catch (error) {
-      if (current()) this.error = messageOf(error)
+      if (current()) this.listError = messageOf(error)
     } finally {
       if (current()) this.listLoading = false
     }
@@ -167,10 +169,8 @@ export class AgentSession extends Model {
 
   /** Reads again whatever has failed. */
   async retry() {
-    if (this.activeId) return this.refresh()
-    this.error = ''
-    this.actionError = ''
-    if (this.authenticated) await this.loadList()
+    if (!this.activeId) this.actionError = ''
+    await Promise.all([this.listError && this.loadList(), this.refresh()])
   }
 
   /** What has just come in is newer than a history that is still on its way. */
@@ -222,7 +222,7 @@ export class AgentSession extends Model {
     this.visible = true
     if (!this.authenticated) return
     await this.loadList()
-    await this.refresh()
+    if (this.visible) await this.refresh()
     this.events.connect()
   }
 
@@ -234,7 +234,7 @@ export class AgentSession extends Model {
   clear() {
     this.newDraft()
     this.#latestList.drop()
-    Object.assign(this, { conversations: [], archived: [], listLoading: false })
+    Object.assign(this, { conversations: [], archived: [], listLoading: false, listError: '' })
   }
 
   #halt() {

@@ -20,7 +20,7 @@ export class Turns {
   #assistant: AgentItem | undefined
   #unpainted = { token: '', thinking: '' }
   #paintTimer: ReturnType<typeof setTimeout> | undefined
-  /** The last message and how many the user had sent before it, until a history has told whether it arrived. */
+  /** The last message and how many the user had sent before it, until it is known whether it arrived. */
   #sent: { message: AgentItem; earlier: number } | undefined
 
   constructor(private readonly agent: AgentSession) {}
@@ -46,7 +46,8 @@ export class Turns {
       agent.draft = ''
       agent.attachments = []
       const assetIds = attachments.map(({ assetId }) => assetId)
-      await this.run('messages', { message: text, assetId: assetIds[0] ?? null, assetIds }, current)
+      const body = { message: text, assetId: assetIds[0] ?? null, assetIds }
+      if ((await this.run('messages', body, current)) === 'done') this.forget()
     })
   }
 

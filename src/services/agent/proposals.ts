@@ -30,10 +30,14 @@ export async function rerunStep(agent: AgentSession, item: AgentItem, stepKey: s
   const key = ['agent-rerun', agent.activeId, planId, stepKey, mode].join(':')
   await agent.turns.act(async (current) => {
     const operationId = idText(jsonObjectOrEmpty(platform.loadDraft?.(owner, key)).operationId) || uuid4()
+    const knownRun = item.data.canvasRunId
     platform.storeDraft?.(owner, key, { operationId })
     item.state = 'confirming'
     const ending = await agent.turns.run('rerun-step', { planId, stepKey, mode, operationId }, current, item)
-    if (ending.endsWith('_launched')) platform.removeDraft?.(owner, key)
+    if (!ending.endsWith('_launched')) return
+    platform.removeDraft?.(owner, key)
+    // The service has answered with the run of an earlier attempt whose reply was lost, and started none.
+    if (item.data.canvasRunId === knownRun) throw new Error('REDO_RAN_ALREADY')
   })
   if (!agent.busy && ['confirming', 'unknown'].includes(item.state)) item.state = state
   await agent.outcomes.refreshPlans()
