@@ -1,17 +1,7 @@
 import { computed } from 'vue'
 import { editorConfigPayload } from '../editorConfigPayload'
 import type { EditorProject } from '../project'
-
-/** Versions are never written to and share what stayed, so only what is new has to be written out. */
-const texts = new WeakMap<object, string>()
-
-function jsonOf(part: object): string {
-  const text = texts.get(part) ?? JSON.stringify(part)
-  texts.set(part, text)
-  return text
-}
-
-const jsonOfPart = (part: object) => (Array.isArray(part) ? `[${part.map(jsonOf).join(',')}]` : jsonOf(part))
+import { jsonOfPart } from './jsonOfPart'
 
 /** Tells whether a project's save payload differs from an earlier one's text, cheaply enough for every keystroke. */
 export function payloadChanges(project: () => EditorProject | null) {
