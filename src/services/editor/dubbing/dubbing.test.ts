@@ -4,6 +4,7 @@ import { sweepFaults } from '@/testing/sweepFaults'
 import { PHONE_NUMBER, type SignedInApp } from '@/testing/testApp'
 import { dubPendingRows, openedEditor, targetTexts, testDownloader, testEditor } from '@/testing/testEditor'
 import type { EditorSession } from '../EditorSession'
+import { legacySynthesisRequest } from './legacyRequests'
 
 const NEW_TEXTS = ['One.', 'Two.', 'Three.']
 const LEGACY = { rows: 4, legacy: true }
@@ -113,6 +114,57 @@ test('audio that arrives after the user has left is placed at the next visit', a
   const after = await reopened()
   await after.recoverSynthesis()
   expect([after.staleAudio, after.editable, charges()]).toEqual([false, true, 1])
+})
+
+test('closing the notice does not throw away audio that has arrived meanwhile', async () => {
+  const { editor, phone, reopened, charges } = await testEditor(LEGACY)
+  const { request } = phone
+  let back = editor
+  phone.request = async (path, ...rest) => {
+    if (path.endsWith('/compose-segment')) {
+      editor.clear()
+      back = await reopened()
+    }
+    return await request(path, ...rest)
+  }
+  editor.text(0, 'target', 'One.')
+  await dubPendingRows(editor)
+  back.closeLegacySynthesis()
+  await back.recoverSynthesis()
+  expect([back.staleAudio, back.editable, charges()]).toEqual([false, true, 1])
+})
+
+test('a timeline that the service placed is sent whole with the row to dub', async () => {
+  const { editor } = await testEditor(LEGACY)
+  editor.change(({ tracks }) => {
+    for (const block of Object.values(tracks)) block.actualPlacementMode = 'phase1_5'
+  })
+  editor.text(1, 'target', 'Two.')
+  await expect(editor.prepareSynthesis(1)).rejects.toThrow('EDITOR_AUDIO_RELATION_MISSING')
+
+  const project = editor.project!
+  const task = { ...project.task, renderTimelineRevision: 3, renderTimelinePlanSha256: 'plan' }
+  const [request] = legacySynthesisRequest(editor, { ...project, task }, 1).requests
+  expect(request?.placementContext).toMatchObject({
+    expectedTimelineRevision: 3,
+    candidateItemId: `clip:${editor.cueTrackKeys(1)[0]}`,
+    items: Object.values(project.tracks).map(({ bg, destTrackS3Id, ttsDuration }) => ({
+      assetIdentity: `s3:${destTrackS3Id}:0:${ttsDuration}`,
+      currentStartMs: bg,
+      placementUserEdited: false,
+    })),
+  })
+})
+
+test('a batch that stopped at audio without a place goes on after the alignment', async () => {
+  const { editor, charges } = await testEditor()
+  editor.text(0, 'target', 'One. [fit]')
+  editor.text(2, 'target', 'Three.')
+  await expect(dubPendingRows(editor)).rejects.toMatchObject({ code: 211407 })
+  await editor.recoverSynthesisFit()
+  expect([editor.editable, editor.pendingAudioIndices]).toEqual([true, [2]])
+  await dubPendingRows(editor)
+  expect([editor.staleAudio, charges()]).toEqual([false, 2])
 })
 
 test('audio that awaits a place is aligned and settled without a second charge', async () => {

@@ -72,7 +72,7 @@ function blockOf({ tracks }: EditorProject, row: SubtitleRow, linkedKeys: string
       row.relatedTrackIds?.includes(key) ||
       (block.bg === row.bg && block.eg === row.eg),
   )
-  if (found.length > 1) throw new Error(RELATION_MISSING)
+  if (found.length > 1) throw new Error('editor.severalVoiceBlocks')
   return found[0]
 }
 

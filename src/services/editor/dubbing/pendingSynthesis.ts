@@ -25,19 +25,20 @@ export function storeSynthesis(place: RecordPlace, record: PendingSynthesis) {
 /** Notes what the service answered, unless the record is gone or another tab's by now. */
 export function noteAnswer(place: RecordPlace, record: PendingSynthesis) {
   try {
-    if (isStored(place, record)) storeSynthesis(place, record)
+    if (storedState(place, record)) storeSynthesis(place, record)
   } catch {
     // It is paid for: the session goes on with the answer, with or without room on the device.
   }
 }
 
 export function removeSynthesis(place: RecordPlace, record: PendingSynthesis) {
-  if (isStored(place, record)) place.platform.removeDraft?.(place.ownerId, keyOf(place))
+  if (storedState(place, record)) place.platform.removeDraft?.(place.ownerId, keyOf(place))
 }
 
-function isStored(place: RecordPlace, record: PendingSynthesis) {
+/** The record as the device has it now; none when it is gone or another has taken its place. */
+export function storedState(place: RecordPlace, record: PendingSynthesis) {
   const stored = storedSynthesis(place)
-  return stored !== null && identityOf(stored) === identityOf(record)
+  return stored && identityOf(stored) === identityOf(record) ? stored : null
 }
 
 function identityOf({ manifestRunContext, _legacy }: PendingSynthesis) {

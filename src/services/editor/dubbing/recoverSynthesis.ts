@@ -3,10 +3,10 @@ import { messageOf } from '@/session/messageOf'
 import { isRefusal } from '@/session/paidSubmission'
 import type { EditorSession } from '../EditorSession'
 import type { EditorProject } from '../project'
-import { hasStaleAudio } from '../rowText'
+import { rowNeedsDubbing } from '../rowText'
 import { reloadProject } from '../session/saving'
 import { holdsTexts } from './manifestRequests'
-import { removeSynthesis } from './pendingSynthesis'
+import { removeSynthesis, storedState } from './pendingSynthesis'
 import { AWAITS_PLACEMENT, closeRecord, refreshCredits, settleSynthesis } from './settleSynthesis'
 import type { ManifestRunContext } from './synthesis'
 
@@ -44,9 +44,14 @@ export async function recoverSynthesisFit(editor: EditorSession) {
   })
 }
 
+/** Rows that other runs speak may well be pending: the batch ended before their turn. */
 function awaitsPlacement(project: EditorProject, { audioRunId, translationTexts }: ManifestRunContext) {
-  const { manifest } = project
-  if (!manifest || hasStaleAudio(project)) return false
+  const { manifest, rows } = project
+  const undubbed = rows.some(
+    ({ audioRunIds = [] }, index) =>
+      audioRunIds.length === 1 && audioRunIds[0] === audioRunId && rowNeedsDubbing(project, index),
+  )
+  if (!manifest || undubbed) return false
   return manifest.audioRuns.some((run) => run.runId === audioRunId) && holdsTexts(manifest, translationTexts)
 }
 
@@ -72,7 +77,11 @@ function isDefinite(error: unknown) {
 /** Gives up a legacy request that has no result. Should it have one after all, it is never applied. */
 export function closeLegacySynthesis(editor: EditorSession) {
   const pending = editor.pendingSynthesis
-  if (pending?._legacy && !pending._result && !editor.busy) closeRecord(editor, pending)
+  if (!pending?._legacy || pending._result || editor.busy) return
+  // The request of an earlier visit or of another tab may have been answered while the notice was up.
+  const stored = storedState(editor, pending)
+  if (stored?._result) editor.pendingSynthesis = stored
+  else closeRecord(editor, pending)
 }
 
 /** Drops a record that can never be settled. The project may be out of date, so it stays locked until it is opened again. */

@@ -4,7 +4,7 @@ import { trackFileId } from '../projectValues'
 import { nextVersion } from '../session/projectVersions'
 import { reloadProject, sendProject } from '../session/saving'
 import { applyLegacySynthesisResult } from './applyLegacySynthesisResult'
-import { noteAnswer, placeOf, removeSynthesis, storeSynthesis } from './pendingSynthesis'
+import { noteAnswer, placeOf, removeSynthesis, storedState, storeSynthesis } from './pendingSynthesis'
 import type { LegacyTarget, PendingSynthesis, SynthesisResult } from './synthesis'
 
 /** The service has made the audio, but found no place for it. */
@@ -53,7 +53,9 @@ async function send(editor: EditorSession, pending: PendingSynthesis) {
     noteAnswer(place, pending)
   }
   if (pending._legacy) {
-    if (pending._attempted) throw new Error('EDITOR_LEGACY_SYNTHESIS_UNKNOWN')
+    // Only the device knows whether another tab has sent it, or has settled it already.
+    const stored = storedState(place, pending)
+    if (pending._attempted || !stored || stored._attempted) throw new Error('EDITOR_LEGACY_SYNTHESIS_UNKNOWN')
     storeSynthesis(place, { ...pending, _attempted: true })
     pending._attempted = true
   }
