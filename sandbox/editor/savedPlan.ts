@@ -15,18 +15,8 @@ export function savedPlan(
 ): Plan {
   const sources = new Map(old.sourceUnits.map((unit) => [unit.sourceUnitId, unit]))
   const translations = new Map(old.translationUnits.map((unit) => [unit.translationUnitId, unit]))
-  const original = rewriteUnits(
-    savedRows,
-    'original',
-    new Map(old.sourceUnits.map((unit) => [unit.sourceUnitId, unit.sourceText])),
-    () => `source-${nextId()}`,
-  )
-  const target = rewriteUnits(
-    savedRows,
-    'target',
-    new Map(old.translationUnits.map((unit) => [unit.translationUnitId, unit.translatedText])),
-    () => `translation-${nextId()}`,
-  )
+  const original = rewriteUnits(savedRows, 'original', () => `source-${nextId()}`)
+  const target = rewriteUnits(savedRows, 'target', () => `translation-${nextId()}`)
 
   const rows = savedRows.map(({ originalParts, targetParts, ...row }, index) => ({
     ...row,

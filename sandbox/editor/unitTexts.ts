@@ -11,12 +11,7 @@ const clashes = (a: TextPart, b: TextPart) =>
  * Carries one side of the saved rows into its units. Gives the new text of every unit that a row shows, and for each row
  * the slices of them.
  */
-export function rewriteUnits(
-  rows: SubtitleRow[],
-  side: TextSide,
-  oldTexts: Map<string, string>,
-  newId: () => string,
-) {
+export function rewriteUnits(rows: SubtitleRow[], side: TextSide, newId: () => string) {
   const slicesByUnit = new Map<string, TextPart[]>()
   const slicesOfRows = rows.map((row) => {
     const parts = spokenParts(row[`${side}Parts`] ?? [])
@@ -35,15 +30,16 @@ export function rewriteUnits(
   const texts = new Map<string, string>()
   const refs = new Map<TextPart, TextRef>()
   for (const [entityId, slices] of slicesByUnit) {
-    const old = oldTexts.get(entityId) ?? ''
     let text = ''
     let read = 0
     for (const slice of slices.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
-      text += old.slice(read, slice.start) + slice.text
+      // What no row shows any more is left out, or the next dubbing would say it.
+      if (text && slice.start > read) text += ' '
+      text += slice.text
       read = slice.end
       refs.set(slice, { entityId, charStart: text.length - slice.text.length, charEnd: text.length })
     }
-    texts.set(entityId, text + old.slice(read))
+    texts.set(entityId, text)
   }
   return { texts, refs: slicesOfRows.map((slices) => slices.map((slice) => refs.get(slice)!)) }
 }
