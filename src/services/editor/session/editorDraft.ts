@@ -1,4 +1,8 @@
+import { blockSpeed, playingStart } from '../audioBlocks'
 import type { EditorProject } from '../project'
+import { trackFileId } from '../projectValues'
+import { voiceOfRow } from '../rowText'
+import { loadSubtitleConfig, savedSubtitleConfig } from '../subtitleConfig'
 import {
   editableParts,
   hasEditableParts,
@@ -20,9 +24,39 @@ export function draftOf(project: EditorProject, base: string): EditorDraft {
   return { base, body: editableParts(project), task: taskChoices(project.task) }
 }
 
-/** The project with the draft's edits; none when they were made to another state of it. */
+/**
+ * The project with the draft's edits; none when they were made to another state of it. A save whose end the user did not
+ * see leaves a draft behind whose edits the project already has.
+ */
 export function withDraft(project: EditorProject, saved: string, stored: unknown): EditorProject | undefined {
   const { base, body, task } = Object(stored) as EditorDraft
-  if (base !== saved || !hasEditableParts(body)) return undefined
-  return { ...project, ...editableParts(body), task: { ...project.task, ...(task && taskChoices(task)) } }
+  if (!hasEditableParts(body)) return undefined
+  const edited = {
+    ...project,
+    ...editableParts(body),
+    task: { ...project.task, ...(task && taskChoices(task)) },
+  }
+  if (base === saved) return edited
+  return outlineOf(edited) === outlineOf(project) ? project : undefined
+}
+
+/** What a user can edit, without the links and roundings that a save changes. */
+function outlineOf(project: EditorProject) {
+  const { rows, tracks, bgm, clips, overlays, composite, width, height } = project
+  return JSON.stringify([
+    rows.map((row) => [
+      row.originalText,
+      row.targetText,
+      voiceOfRow(project, row),
+      row.timingUserEdited ? [row.bg, row.eg] : null,
+    ]),
+    Object.values(tracks).map((block) => [
+      trackFileId(block),
+      playingStart(block),
+      blockSpeed(block),
+      block.volume ?? 1,
+    ]),
+    loadSubtitleConfig(JSON.stringify(savedSubtitleConfig(project)), width, height),
+    [bgm, clips, overlays, composite],
+  ])
 }

@@ -32,7 +32,9 @@ export async function openProject(editor: EditorSession, valid: Valid) {
 /** A draft that does not fit stays on the device until the next edit or save. */
 function resumeDraft(editor: EditorSession, project: EditorProject) {
   const draft = editor.platform.loadDraft?.(editor.ownerId, editor.draftKey())
-  const resumed = draft ? withDraft(project, editor.saved, draft) : project
-  if (resumed) editor.show(resumed)
+  if (!draft) return true
+  const resumed = withDraft(project, editor.saved, draft)
+  if (resumed === project) editor.removeDraft()
+  else if (resumed) editor.show(resumed)
   return resumed !== undefined
 }
