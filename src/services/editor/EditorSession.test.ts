@@ -131,6 +131,49 @@ describe.each(KINDS)('a project %s', (_, sample) => {
     expect(shown(editor)[0]).toEqual(before)
   })
 
+  test('loses no text when the halves of a row outgrow what it first said', async () => {
+    const { editor, reopened } = await testEditor(sample)
+    editor.split(0, 'Hello, and welcome back'.length)
+    editor.text(1, 'target', ' again, my dear old friends.')
+    const before = targetTexts(editor).join('')
+    for (const word of ['friends', 'old', 'dear']) editor.split(1, targetTexts(editor)[1]!.indexOf(word))
+    editor.merge(2)
+    editor.merge(1)
+    editor.merge(0)
+    await editor.save()
+    expect(targetTexts(await reopened()).join('')).toBe(before)
+  })
+
+  test('keeps what was typed into a piece that the other row of a merge also shows', async () => {
+    const { editor } = await testEditor(sample)
+    editor.split(0, 'Hello, '.length)
+    editor.split(1, '大家好，'.length, 'original')
+    editor.text(1, 'original', '各位好，')
+    editor.merge(0)
+    expect(shown(editor)[0]!.originalText).toContain('各位好，')
+  })
+
+  test('reports no conflict after a save whose end the user did not see', async () => {
+    const { editor, service, reopened, phone } = await testEditor(sample)
+    editor.text(0, 'target', 'Saved after all.')
+    editor.split(1, 'Today, '.length)
+    editor.change(({ config }) => (config.frame.y = 0.4321))
+    service.fault({ method: 'PUT', path: '*', effect: 'lose-reply' })
+    await expect(editor.save()).rejects.toThrow()
+    const after = await reopened()
+    expect([after.error, shown(after), after.dirty]).toEqual(['', shown(editor), false])
+    expect(phone.loadDraft!(after.ownerId, after.draftKey())).toBeUndefined()
+  })
+
+  test('does not dub the half of a sentence that was deleted', async () => {
+    const { editor } = await testEditor(sample)
+    editor.split(1, 'Today, '.length)
+    editor.change(({ rows }) => rows.splice(1, 1))
+    editor.text(1, 'target', 'A true story.')
+    await editor.preparePendingSynthesis()
+    expect(editor.synthesis?.requests.map(({ text }) => text)).toEqual(['A true story.'])
+  })
+
   test('keeps speed, volume, place and background through a save', async () => {
     const { editor, reopened } = await testEditor(sample)
     editor.setCueAudio(1, 'current', 1.5, 0.4)

@@ -1,3 +1,4 @@
+import { uuid4 } from '@/platform/uuid4'
 import { clampValue } from '@/session/clampValue'
 import type { TextPart } from './project'
 
@@ -28,6 +29,9 @@ function layOut(parts: TextPart[]) {
   return { text, offsets }
 }
 
+/** A text that belongs to no unit yet. */
+export const newPart = (text: string): TextPart => ({ id: uuid4(), start: 0, end: text.length, text })
+
 export const partsText = (parts: TextPart[]) => layOut(parts).text
 
 /** The parts left and right of an offset into their text. */
@@ -40,13 +44,24 @@ export function splitTextParts(parts: TextPart[], offset: number): [TextPart[], 
     if (cut === 0) right.push({ ...part })
     else if (cut === part.text.length) left.push({ ...part })
     else {
-      // An edited text may be longer than its slice; an empty slice on the right would lose its text in a merge.
-      const edge = clampValue(part.start + cut, part.start + 1, part.end - 1)
-      left.push({ ...part, end: edge, text: part.text.slice(0, cut) })
-      right.push({ ...part, start: edge, end: Math.max(part.end, edge + 1), text: part.text.slice(cut) })
+      const [before, after] = cutPart(part, cut)
+      left.push(before)
+      right.push(after)
     }
   })
   return [left, right]
+}
+
+/** An edited text may be longer than its slice. Halves that were empty or reached beyond it would lose text in a merge. */
+function cutPart(part: TextPart, cut: number): [TextPart, TextPart] {
+  const [before, after] = [part.text.slice(0, cut), part.text.slice(cut)]
+  const room = part.end - part.start
+  if (room < 2) return [{ ...part, text: before }, newPart(after)]
+  const edge = part.start + (cut < room ? cut : Math.max(1, Math.floor((room * cut) / part.text.length)))
+  return [
+    { ...part, end: edge, text: before },
+    { ...part, start: edge, text: after },
+  ]
 }
 
 /** Carries a free edit of the shown text into the parts; their offsets stay. */
@@ -82,10 +97,18 @@ export function mergeTextParts(first: TextPart[], second: TextPart[]): TextPart[
   const merged = first.map((part) => ({ ...part }))
   for (const part of second) {
     const kin = merged.filter(({ id }) => id === part.id)
-    if (kin.some(({ start, end }) => start <= part.start && end >= part.end)) continue
-    const touched = kin.find(({ start, end }) => start <= part.end && end >= part.start)
-    if (touched) Object.assign(touched, unite(touched, part))
-    else merged.push({ ...part })
+    const covering = kin.find(({ start, end }) => start <= part.start && end >= part.end)
+    const held = covering ?? kin.find(({ start, end }) => start <= part.end && end >= part.start)
+    // A continuation must not jump over what stands between the two.
+    const jumps = !covering && held?.end === part.start && held !== merged.findLast(({ text }) => text)
+    if (!held || jumps) {
+      merged.push({ ...part })
+      continue
+    }
+    const united = covering ?? unite(held, part)
+    // Offsets know nothing of edits: what they would drop of the text stays, as a piece of its own.
+    if (united.text.includes(part.text)) Object.assign(held, united)
+    else merged.push(newPart(part.text))
   }
   return merged
 }

@@ -5,7 +5,7 @@ import type { DisplayCue, EditorProject, SubtitleRow, TextSide } from '../projec
 import { deepCopy } from '../projectValues'
 import { speaksItsText } from '../rowText'
 import { sameOrAbsent } from '../sharedSources'
-import { editTextParts, mergeTextParts, partsText, splitTextParts } from '../textParts'
+import { editTextParts, mergeTextParts, newPart, partsText, splitTextParts } from '../textParts'
 
 const SIDES: TextSide[] = ['original', 'target']
 const LINK_LISTS = [
@@ -85,7 +85,7 @@ export function mergeRows({ rows }: EditorProject, index: number) {
 function partsOf(row: SubtitleRow, side: TextSide) {
   const text = row[`${side}Text`]
   const parts = row[`${side}Parts`]
-  return parts?.length ? editTextParts(parts, text) : [{ id: uuid4(), start: 0, end: text.length, text }]
+  return parts?.length ? editTextParts(parts, text) : [newPart(text)]
 }
 
 function restructure(row: SubtitleRow, dubbed: boolean) {
