@@ -2,7 +2,11 @@ export const PHONE = '13800138999'
 
 /** Signs in as a user with a long library: 200 works and 500 assets. */
 export async function libraryAccount(context, address) {
-  const control = (path, data) => context.request.post(`${address}/sandbox/${path}`, { data })
+  await signIn(context, address)
+  await context.request.post(`${address}/sandbox/fill`, { data: { phone: PHONE, works: 200, assets: 500 } })
+}
+
+export async function signIn(context, address) {
   const page = await context.newPage()
   await page.goto(address)
   await page.locator('.topbar .primary').click()
@@ -15,7 +19,6 @@ export async function libraryAccount(context, address) {
   await page.locator('input[autocomplete=one-time-code]').fill(code)
   await page.locator('.auth-submit').click()
   await page.locator('.portrait-next').waitFor()
-  await control('fill', { phone: PHONE, works: 200, assets: 500 })
   await page.close()
 }
 
