@@ -92,7 +92,8 @@ export class EditorView extends Model {
       const message = messageOf(error)
       if (CANCELLATIONS.includes(message)) return
       this.error = message
-      toast(this.errorText)
+      // The recovery sheet tells it by itself, and a toast would cover its buttons.
+      if (!this.editor.pendingSynthesis) toast(this.errorText)
     }
   }
 
