@@ -37,6 +37,15 @@ test('keystrokes are one write, made at once when the page is hidden; paid recor
   expect(await afterReload()).toBeUndefined()
 })
 
+test('steady typing is not held up by writes, but is kept every few seconds', async () => {
+  const { drafts, store } = phone()
+  for (let key = 0; key < 60; key++) {
+    drafts.storeDraft(1, KEY, key)
+    await vi.advanceTimersByTimeAsync(200)
+  }
+  expect(store.write).toHaveBeenCalledTimes(2)
+})
+
 test('a draft that could not be written is told of, kept in memory and written later', async () => {
   const { drafts, store, afterReload } = phone()
   const told = vi.fn()

@@ -14,7 +14,9 @@ type Drafts = Required<Pick<PlatformAdapter, 'loadDraft' | 'storeDraft' | 'remov
 
 /** A whole project would crowd the paid records out of the plain store, and is written at every keystroke. */
 const isLarge = (key: string) => key.startsWith('editor:')
-const WRITE_DELAY_MS = 250
+/** Writing a long project holds the page up, so it waits for a pause in the typing, but not for ever. */
+const PAUSE_MS = 250
+const LONGEST_WAIT_MS = 5000
 
 /** The drafts, with the large ones kept apart: in memory for their callers, and written behind. */
 export function largeDrafts(
@@ -26,10 +28,11 @@ export function largeDrafts(
   const unwritten = new Set<string>()
   let reportUnwritten: (() => void) | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
+  let deadline: number | undefined
 
   function flush() {
     clearTimeout(timer)
-    timer = undefined
+    deadline = undefined
     const names = [...unwritten]
     unwritten.clear()
     return Promise.all(names.map(write))
@@ -48,7 +51,9 @@ export function largeDrafts(
   function keep(name: string, value: unknown) {
     held.set(name, value)
     unwritten.add(name)
-    timer ??= setTimeout(() => void flush(), WRITE_DELAY_MS)
+    deadline ??= Date.now() + LONGEST_WAIT_MS
+    clearTimeout(timer)
+    timer = setTimeout(() => void flush(), Math.min(PAUSE_MS, deadline - Date.now()))
   }
 
   store.whenHidden(() => void flush())
