@@ -5,6 +5,7 @@ import { chromium } from '@playwright/test'
 import { build, preview } from 'vite'
 import { agentFrame } from './benchAgent.mjs'
 import { canvasFrame } from './benchCanvas.mjs'
+import { benchEditor } from './benchEditor.mjs'
 import { benchEngine } from './benchEngine.mjs'
 import { libraryAccount, longestFrame } from './benchLibrary.mjs'
 import { findChromium } from './chromium.mjs'
@@ -33,6 +34,7 @@ try {
   console.log(`A streamed reply: longest frame ${frames.agent} ms (budget ${FRAME_BUDGET_MS} ms)`)
   frames.canvas = await canvasFrame(context, address)
   console.log(`A board of 40 nodes: longest frame ${frames.canvas} ms (budget ${FRAME_BUDGET_MS} ms)`)
+  if (!(await benchEditor(browser))) process.exitCode = 1
   const slow = Object.values(frames).some((ms) => ms > FRAME_BUDGET_MS)
   if (first.kilobytes > BUDGET_KB || slow) process.exitCode = 1
 } finally {

@@ -32,7 +32,10 @@ export async function benchEditor(browser) {
     await page.locator('.editor-bar .icon-button').click()
     await page.locator('.sheet-action:has(.icon-video)').click()
     await page.locator('.timeline-block').first().waitFor()
-    report('5,000 rows, longest frame of the timeline', await longestFrame(page, '.timeline-area', { left: 60 }))
+    report(
+      '5,000 rows, longest frame of the timeline',
+      await longestFrame(page, '.timeline-area', { left: 60 }),
+    )
     await page.locator('.editor-transport .icon-play').click()
     await page.locator('.editor-transport .icon-pause').waitFor()
     report('5,000 rows, longest frame of playing', await longestFrame(page, '.timeline-area', {}))
@@ -48,7 +51,10 @@ async function open(page, address, rows) {
   await page.request.post(`${address}/sandbox/projects`, { data: { phone: PHONE, rows, seconds: rows } })
   await page.goto(address)
   let lastDownload = 0
-  page.on('requestfinished', (request) => request.url().includes('Signature=') && (lastDownload = performance.now()))
+  page.on(
+    'requestfinished',
+    (request) => request.url().includes('Signature=') && (lastDownload = performance.now()),
+  )
   await page.locator('.work-row').first().click()
   await page.locator('.editor-cue textarea:enabled').waitFor({ timeout: LOADING_TIMEOUT_MS })
   await page.locator('.preview-state').waitFor({ state: 'detached' })

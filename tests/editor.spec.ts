@@ -4,7 +4,10 @@ import { type App, expect, test } from './app'
 
 const NEW_TEXT = 'Today I will tell you how our little studio began.'
 
-test('a translation is corrected, dubbed again and styled, and the saved video has all of it', async ({ app, page }) => {
+test('a translation is corrected, dubbed again and styled, and the saved video has all of it', async ({
+  app,
+  page,
+}) => {
   test.slow()
   await app.open()
   await app.signIn()
@@ -13,7 +16,8 @@ test('a translation is corrected, dubbed again and styled, and the saved video h
   await app.confirm()
   await app.service.speed(1000)
   await expect.poll(async () => (await app.service.state(app.phone)).tasks[0]?.status).toBe(1)
-  const charges = async () => (await app.service.state(app.phone)).ledger.filter(({ amount }) => amount < 0).length
+  const charges = async () =>
+    (await app.service.state(app.phone)).ledger.filter(({ amount }) => amount < 0).length
   const chargesBefore = await charges()
   await openWork(app)
 
@@ -102,7 +106,8 @@ function examine(page: Page, file: Buffer, pictureTimes: number[], soundRange: [
     async ([base64, times, [from, to]]) => {
       const bytes = Uint8Array.from(atob(base64), (byte) => byte.charCodeAt(0))
       const video = document.createElement('video')
-      const happens = (event: string) => new Promise((resolve) => video.addEventListener(event, resolve, { once: true }))
+      const happens = (event: string) =>
+        new Promise((resolve) => video.addEventListener(event, resolve, { once: true }))
       video.src = URL.createObjectURL(new Blob([bytes]))
       await happens('loadeddata')
       const { videoWidth: width, videoHeight: height } = video
@@ -126,7 +131,11 @@ function examine(page: Page, file: Buffer, pictureTimes: number[], soundRange: [
 
       const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(bytes.buffer)
       const samples = sound.getChannelData(0).subarray(from * 48_000, to * 48_000)
-      return { size: [width, height], boxes, loudest: samples.reduce((most, sample) => Math.max(most, sample), 0) }
+      return {
+        size: [width, height],
+        boxes,
+        loudest: samples.reduce((most, sample) => Math.max(most, sample), 0),
+      }
     },
     [file.toString('base64'), pictureTimes, soundRange] as const,
   )

@@ -116,7 +116,10 @@ test('the export falls back to a profile that the device has, and a cancelled on
 
   toastText.value = ''
   engine.endless = true
-  const exporting = view.closeAndRun(() => editor.exportVideo(view.exportSettings), 'videoEditor.downloadSuccess')
+  const exporting = view.closeAndRun(
+    () => editor.exportVideo(view.exportSettings),
+    'videoEditor.downloadSuccess',
+  )
   await expect.poll(() => editor.rendering).toBe(true)
   editor.cancelExport()
   await exporting

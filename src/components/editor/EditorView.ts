@@ -1,5 +1,5 @@
 import { inject, type InjectionKey } from 'vue'
-import type { Locale } from '@/i18n/texts'
+import { type Locale, textOf } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
 import { DEFAULT_EXPORT_SETTINGS, type ExportProfile } from '@/services/editor-export/exportSettings'
 import type { EditorSession } from '@/services/editor/EditorSession'
@@ -10,7 +10,7 @@ import type { VoiceStore } from '@/services/speech/VoiceStore'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { VoiceRecord } from '@/session/records'
-import { editorErrorText, editorText } from './editorText'
+import { editorErrorText } from './editorText'
 
 export type EditorPane = 'subtitles' | 'timeline' | 'style' | 'overlay' | 'audio'
 
@@ -81,7 +81,7 @@ export class EditorView extends Model {
     return message && editorErrorText(message, this.locale)
   }
 
-  t = (key: string, params?: Record<string, unknown>) => editorText(key, this.locale, params)
+  t = (key: string, params?: Record<string, unknown>) => textOf(key, this.locale, params)
 
   /** Runs what the user asked for and shows its failure. */
   runEditorAction = async (action: () => unknown) => {

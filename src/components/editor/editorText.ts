@@ -1,9 +1,5 @@
 import { localizedMessage, lookupText } from '@/i18n/texts'
 
-/** The text of a dotted or a flat key; the editor uses both. */
-export const editorText = (key: string, locale: string, params?: Record<string, unknown>) =>
-  key.includes('.') ? localizedMessage(key, locale, params) : lookupText(key, locale)
-
 /** Failures that are told by their wording; the first match counts. */
 const WORDINGS: [RegExp, string][] = [
   [/^EDITOR_DOCUMENT_EXPORT_FAILED$/, 'fileSaveFailed'],
