@@ -47,6 +47,10 @@ test('a translation with roles is annotated, survives a reload, and is paid as q
   await app.tap('应用')
 
   await openWaitingWork()
+  // The sheet's own button rises under the finger.
+  await page.getByRole('button', { name: '取消' }).dblclick({ delay: 300 })
+  await app.look('.danger-button')
+  await app.tap('关闭')
   await app.tap('开始翻译')
   await app.look('.confirm-amount')
   const price = Number.parseInt(await page.locator('.confirm-amount').innerText(), 10)
