@@ -1,4 +1,3 @@
-import { errorText } from '@/app/errorText'
 import { textOf, type Locale } from '@/i18n/texts'
 import { isUserCancelled } from '@/services/canvas/isUserCancelled'
 import type { GenerationDemo } from '@/services/generation/demos'
@@ -7,17 +6,7 @@ import type { GenerationModel, GenerationRecord, ReferenceSlot } from '@/service
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { AssetKind, AssetRecord } from '@/session/records'
-
-export const GENERATION_ERROR_KEYS: Record<string, string> = {
-  PROMPT_REQUIRED: 'imageGeneration.needPrompt',
-  REFERENCE_REQUIRED: 'videoGeneration.needReferenceMaterial',
-  INVALID_MODEL_SETTINGS: 'videoGeneration.modelIncompatibleMode',
-  REFERENCE_LIMIT: 'videoGeneration.mobile.referenceLimits',
-  QUOTE_UNAVAILABLE: 'common.submitCostUnknown',
-  QUOTE_CHANGED: 'common.submitCostUnknown',
-  TASK_RUNNING: 'myProjects.detail.taskRecord.deleteBlockedRunning',
-  BUSY: 'videoGeneration.busy',
-}
+import { failureText, invalidReason } from './failureText'
 
 interface Host {
   locale: () => Locale
@@ -65,19 +54,16 @@ export class GenerationView extends Model {
   }
 
   get formValid() {
-    try {
-      this.store.validate()
-      return true
-    } catch {
-      return false
-    }
+    return !invalidReason(this.store, this.locale)
+  }
+
+  /** Why "Generate" can't be pressed; a locked form tells that elsewhere. */
+  get hindrance() {
+    return this.formLocked ? '' : invalidReason(this.store, this.locale)
   }
 
   get shownError() {
-    const failure = this.localError || this.store.error
-    const key = Object.hasOwn(GENERATION_ERROR_KEYS, failure) ? GENERATION_ERROR_KEYS[failure]! : failure
-    if (key === failure && !key.startsWith('videoGeneration.')) return errorText(failure, this.locale)
-    return this.text(key, { name: '', n: this.store.maxReferences }).trim()
+    return failureText(this.localError || this.store.error, this.locale)
   }
 
   get pickKinds(): AssetKind[] {

@@ -95,7 +95,7 @@ export function mentionTag(references: AssetRecord[], position: number) {
   return `@${MENTION_WORDS[kind]}${ofKind(references.slice(0, position + 1), kind).length}`
 }
 
-function maxReferenceImages(model: GenerationModel | undefined) {
+export function maxReferenceImages(model: GenerationModel | undefined) {
   return model?.maxReferenceImages || MOST_IMAGES
 }
 
