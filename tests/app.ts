@@ -174,5 +174,6 @@ export const test = base.extend<{ app: App }, { server: string }>({
     const app = new App(page, server)
     await use(app)
     await app.service.clearFaults()
+    await app.service.speed(1)
   },
 })
