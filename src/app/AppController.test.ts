@@ -1,8 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { TOOL_CATALOG } from '@/session/catalog'
-import { PHONE_NUMBER, reloadedApp, signedInApp } from '@/testing/testApp'
+import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
 
-const ERASE = TOOL_CATALOG.find((tool) => tool.key === 'erase')!
+const ERASE = toolOf('erase')
 
 /** The app with an uploaded video on the erase tool. */
 async function pricedErase() {
@@ -123,6 +122,25 @@ test('a look-up that fails late pulls nobody back to the form', async () => {
   app.navigation.go('account')
   await lookUp
   expect([state.page, state.notice]).toEqual(['account', ''])
+})
+
+test('back at home, work that was started meanwhile is listed, paid and followed', async () => {
+  const { app: elsewhere, phone, account } = await pricedErase()
+  const app = await reloadedApp(phone)
+  const followed = vi.spyOn(app.works.homePage.poll!, 'due')
+  app.navigation.go('support')
+  await elsewhere.quotes.confirmSubmit()
+  app.navigation.back()
+  await vi.waitFor(() => expect(followed).toHaveLastReturnedWith(true))
+  expect(app.totalCredits).toBe(account().balance)
+})
+
+test('a picker whose limits come late does not open over the next page', async () => {
+  const { app, state } = await pricedErase()
+  const opening = app.sources.pickLibrary()
+  app.navigation.back()
+  await opening
+  expect([state.page, state.videoPickerOpen]).toEqual(['home', false])
 })
 
 test('a chosen video that was deleted since is forgotten', async () => {

@@ -89,7 +89,7 @@ export class AppController {
   }
 
   rulesOf(page: PageName): PageRules {
-    return this.#pages[page] ?? {}
+    return this.#pages[page]
   }
 
   /** The rules of the page shown. */
@@ -103,7 +103,7 @@ export class AppController {
   }
 
   get activeTab() {
-    return this.state.page === 'canvas' ? 'agent' : this.state.page
+    return this.page.tab ?? this.state.page
   }
 
   get title() {

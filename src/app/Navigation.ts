@@ -8,9 +8,8 @@ import { resetSessionState, type PageName, type TabName } from './state'
 
 interface StackEntry {
   page: PageName
-  /** The task that the editor had open; 0 for every other page. */
-  editorTaskId: number
-  owner: number
+  /** Brings back what the page showed; it may have been opened for something else since. */
+  reopen?: () => unknown
 }
 
 /** Moves between the pages of the one page, and follows the phone and the session. */
@@ -24,20 +23,18 @@ export class Navigation {
   constructor(private readonly app: AppController) {}
 
   go = (page: PageName) => {
-    const { models, state } = this.app
+    const { state } = this.app
     if (state.page === page) return
-    const editorTaskId = this.app.page.editorTaskId?.() ?? 0
-    this.#stack.push({ page: state.page, editorTaskId, owner: models.flow.owner })
+    this.#stack.push({ page: state.page, reopen: this.app.page.bookmark?.() })
     this.#enter(page, 'go')
   }
 
   back = () => {
-    const { models, page, sources } = this.app
+    const { page, sources } = this.app
     if (page.back?.() || sources.working) return
     const entry = this.#stack.pop()
-    const reopens = entry?.editorTaskId && entry.owner === models.flow.owner
-    if (!entry || (entry.page === 'editor' && !reopens)) this.#enter('home', 'back')
-    else this.#enter(entry.page, 'back', entry.editorTaskId)
+    this.#enter(entry?.page ?? 'home', 'back')
+    entry?.reopen?.()
   }
 
   switchTab = (tab: TabName) => {
@@ -48,12 +45,9 @@ export class Navigation {
 
   /** Goes home after a submission, with the new work in the list. */
   returnHome = async () => {
-    const { runner, works } = this.app
-    works.resetScope()
     this.go('home')
     this.#stack = []
-    await Promise.all([works.loadWorks(), works.loadAccount()])
-    runner.schedule()
+    await this.app.works.loadHome()
   }
 
   /** Takes the back key: closes the topmost thing that is open, else goes back. False leaves the app. */
@@ -116,7 +110,7 @@ export class Navigation {
     state.showLogin = false
     resume.restore()
     if (models.flow.recoveryError) state.notice = runner.errorText(models.flow.recoveryError)
-    await Promise.all([works.loadAccount(), works.loadWorks()])
+    await works.loadHome()
     await runner.background(async () => this.app.page.signedIn?.())
     runner.schedule()
   }
@@ -143,14 +137,14 @@ export class Navigation {
     this.app.state.showLogin = true
   }
 
-  #enter(page: PageName, way: Way, editorTaskId = 0) {
+  #enter(page: PageName, way: Way) {
     const { audition, runner, state } = this.app
     if (state.page !== page) this.app.page.leave?.()
     audition.stopAudio()
     state.notice = ''
     this.returned = way === 'back'
     state.page = page
-    this.app.page.enter?.(way, editorTaskId)
+    this.app.page.enter?.(way)
     runner.schedule()
   }
 

@@ -1,5 +1,6 @@
 import type { ToolEntry } from '@/session/catalog'
 import type { AssetRecord } from '@/session/records'
+import type { TabName } from './state'
 
 /** Something that the back key closes while it is open. */
 export type BackStep = [open: unknown, close: () => void]
@@ -38,6 +39,10 @@ export interface PageRules {
   title?: () => string
   /** The page has the tab bar and no way back. The four tabs always have. */
   root?: () => boolean
+  /** The page has the tab bar beside its way back. */
+  tabBar?: boolean
+  /** The tab that is lit, for a page that is no tab itself. */
+  tab?: TabName
   /** The screen fills the frame and scrolls by itself. */
   fullHeight?: () => boolean
   /** The screen offers sign-in itself, so the top bar doesn't. */
@@ -47,9 +52,9 @@ export interface PageRules {
   submission?: () => Submission
 
   /** The page was opened, or gone back to. */
-  enter?: (way: Way, editorTaskId: number) => void
-  /** The task to open again when the page is gone back to. */
-  editorTaskId?: () => number
+  enter?: (way: Way) => void
+  /** Notes what the page shows when another opens over it. The answer shows that again on the way back. */
+  bookmark?: () => () => unknown
   /** Stops what the page was doing. */
   leave?: () => void
   /** The app is in sight again, with its session checked. */

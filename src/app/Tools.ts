@@ -21,15 +21,11 @@ const SINGLE_MATERIAL = ['image', 'avatar', 'clone', 'voice']
 /** Opens the tools and feeds them what was chosen in the library. */
 export class Tools extends Feature {
   openTool = async (tool: ToolEntry) => {
-    const { models, navigation, resume, state } = this.app
+    const { models, resume, state } = this.app
     state.toolsOpen = false
     if (models.batch.busy) return
     if (models.batch.pending) return resume.showPending()
-    const page = pageOf(tool)
-    const { openTool } = this.app.rulesOf(page)
-    if (openTool) return openTool(tool)
-    state.selectedTool = tool
-    navigation.go(page)
+    await this.app.rulesOf(pageOf(tool)).openTool?.(tool)
   }
 
   /** Opens a tool with assets of the library as its sources. */

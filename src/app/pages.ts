@@ -3,9 +3,10 @@ import type { PageRules } from './PageRules'
 import type { PageName } from './state'
 
 /** Where the rules of each page stand. */
-export function pageRules(app: AppController): Partial<Record<PageName, PageRules>> {
+export function pageRules(app: AppController): Record<PageName, PageRules> {
   return {
     home: app.works.homePage,
+    works: app.works.page,
     detail: app.detail.page,
     agent: app.agent.page,
     support: app.support.page,
@@ -21,6 +22,7 @@ export function pageRules(app: AppController): Partial<Record<PageName, PageRule
     avatar: app.avatarTool.page,
     account: app.account.page,
     'account-extras': app.account.extrasPage,
+    rights: {},
     pricing: app.account.pricingPage,
     developer: app.account.developerPage,
   }

@@ -17,7 +17,13 @@ export class Account extends Feature {
       if (way === 'go' && this.app.models.flow.owner) void this.app.works.loadAccount()
     },
   }
-  readonly extrasPage: PageRules = { title: () => this.app.t(this.state.extrasKind) }
+  readonly extrasPage: PageRules = {
+    title: () => this.app.t(this.state.extrasKind),
+    bookmark: () => {
+      const { extrasKind } = this.state
+      return () => (this.state.extrasKind = extrasKind)
+    },
+  }
   readonly pricingPage: PageRules = { title: () => this.app.t('viewPlans') }
   readonly developerPage: PageRules = { title: () => this.app.t('developerConsole') }
 

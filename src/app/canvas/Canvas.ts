@@ -23,6 +23,7 @@ export class Canvas extends Feature {
 
   readonly page: PageRules = {
     title: () => this.app.message('canvas.title'),
+    tab: 'agent',
     root: () => !this.#model.editing,
     fullHeight: () => this.#model.editing,
     offersSignIn: () => true,

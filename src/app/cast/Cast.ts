@@ -15,6 +15,11 @@ export class Cast extends Feature {
   readonly page: PageRules = {
     title: () => this.app.message('castAnnotation.pageTitle'),
     fullHeight: () => true,
+    bookmark: () => {
+      const { cast } = this.app.models
+      const { taskId } = cast
+      return () => cast.taskId === taskId || cast.open(taskId)
+    },
   }
 
   openCast = async ({ id }: WorkRecord) => {

@@ -105,7 +105,7 @@ export class Sources extends Feature {
     if (!this.#takesVideos()) return
     await runner.runAction(async () => {
       await models.batch.loadLimits()
-      state.videoPickerOpen = true
+      state.videoPickerOpen = state.page === 'create'
     })
   }
 
@@ -197,7 +197,7 @@ export class Sources extends Feature {
   openRegion = async () => {
     const { models, state } = this.app
     if (!state.sourcePreviewOpen) await this.previewSource()
-    if (models.flow.video?.path) state.regionOpen = true
+    if (models.flow.video?.path && state.page === 'create') state.regionOpen = true
   }
 
   applyRegions = async (regions: NormalizedRegion[]) => {

@@ -19,14 +19,13 @@ export class Editor extends Feature {
   readonly page: PageRules = {
     title: () => this.app.message('editor.videoEdit'),
     fullHeight: () => true,
-    editorTaskId: () => this.#taskId,
-    enter: (way, taskId) => {
-      if (way === 'back') void this.app.runner.runAction(() => this.#open(taskId))
+    bookmark: () => {
+      const taskId = this.#taskId
+      return () => this.app.runner.runAction(() => this.#open(taskId))
     },
     // Also runs when the user's session ends.
     leave: () => {
       this.#latest.drop()
-      this.#taskId = 0
       this.session?.clear()
     },
     hidden: () => this.session?.pause(),

@@ -12,8 +12,9 @@ export class Detail extends Feature {
   readonly #latest = new Latest()
 
   readonly page: PageRules = {
-    enter: (way) => {
-      if (way === 'back') void this.refreshDetail()
+    bookmark: () => {
+      const { detail, detailSource } = this.app.state
+      return () => this.#show(detail!, detailSource)
     },
     // Late answers no longer count.
     leave: () => {
@@ -37,19 +38,20 @@ export class Detail extends Feature {
   }
 
   openWork = async (work: WorkRecord) => {
-    const { cast, editor, navigation, state } = this.app
+    const { cast, editor, navigation } = this.app
     if (waitsForRoles(work)) return cast.openCast(work)
     if (editor.takes(work) && editor.available) return editor.openEditor(work.id)
-    state.detail = work
-    state.detailSource = 'result'
-    state.detailError = ''
-    state.detailUrl = ''
     navigation.go('detail')
-    await this.refreshDetail()
+    await this.#show(work, 'result')
   }
 
   openTaskId = (taskId: number) =>
-    this.app.runner.runAction(async () => this.openWork(await this.app.models.library.work(taskId)))
+    this.app.runner.runAction(async () => {
+      const { models, state } = this.app
+      const { page } = state
+      const work = await models.library.work(taskId)
+      if (state.page === page) await this.openWork(work)
+    })
 
   refreshDetail = async () => {
     const { models, runner, state, works } = this.app
@@ -101,6 +103,7 @@ export class Detail extends Feature {
       const { models, navigation, state } = this.app
       if (!state.detail) return
       await models.library.api(`/task/${state.detail.id}/cast-${kind}`, 'POST')
+      if (state.page !== 'detail') return
       await (kind === 'rescan' ? navigation.returnHome() : this.refreshDetail())
     })
 
@@ -114,6 +117,15 @@ export class Detail extends Feature {
       await works.save(detail, result)
       this.app.say(this.detailIsAudio ? 'audioShared' : 'saved')
     })
+  }
+
+  #show(work: WorkRecord, source: DetailSource) {
+    const { state } = this.app
+    state.detail = work
+    state.detailSource = source
+    state.detailError = ''
+    state.detailUrl = ''
+    return this.refreshDetail()
   }
 
   /** Runs an action on the work shown, whose buttons wait meanwhile. */

@@ -40,6 +40,24 @@ test('a work that ends on its own page has ended in the list too', async () => {
   expect(works.records.find(({ id }) => id === work.id)).toMatchObject({ status: 1, progress: 100 })
 })
 
+test('the way back shows the work that was left, though another was opened since', async () => {
+  const { app, state, work } = await openedVideo()
+  await app.works.openWorks()
+  await app.detail.openWork(app.models.library.works.records.find(({ status }) => status === 2)!)
+  app.navigation.back()
+  app.navigation.back()
+  expect([state.page, state.detail?.id]).toEqual(['detail', work.id])
+})
+
+test('a task that is fetched late pulls nobody off the next page', async () => {
+  const { app, state, work } = await openedVideo()
+  app.navigation.go('rights')
+  const opening = app.detail.openTaskId(work.id)
+  app.navigation.go('support')
+  await opening
+  expect(state.page).toBe('support')
+})
+
 test.each([
   ['/task/*/download-plan', 'status', 'requestServiceUnavailable'],
   ['/file/create/temporary/urls', 'never-arrives', 'requestNetworkFailed'],

@@ -9,21 +9,25 @@ import type { PageRules } from '../PageRules'
 /** Loads the account and its works, and saves what the works made. */
 export class Works extends Feature {
   readonly homePage: PageRules = {
-    // Home shows the latest works, whatever the works screen was last narrowed to.
     enter: (way) => {
-      const { flow, library } = this.app.models
-      const stale = library.worksNarrowed || way === 'tab' || way === 'again'
+      // Home shows the latest works, whatever the works screen was last narrowed to.
       this.resetScope()
-      if (!flow.owner) return
-      if (stale) void this.loadWorks()
-      // The page that was left may have spent credits.
-      if (way !== 'go') void this.loadAccount()
+      // Any other page may have started work and spent credits. A submission that goes home loads it itself.
+      if (way !== 'go' && this.app.models.flow.owner) void this.loadHome()
     },
     poll: {
       delay: 10_000,
       due: () => this.app.models.library.works.records.some((work) => work.status === 0),
       tick: () => this.loadWorks(),
     },
+  }
+
+  readonly page: PageRules = { tabBar: true }
+
+  /** Loads the works and the balance, and follows the works that turn out to run. */
+  async loadHome() {
+    await Promise.all([this.loadWorks(), this.loadAccount()])
+    this.app.runner.schedule()
   }
 
   loadWorks = () => this.#listWorks((works) => works.search())

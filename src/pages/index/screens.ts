@@ -15,7 +15,7 @@ interface Screen {
   ownHeader?: boolean
 }
 
-export const SCREENS: Partial<Record<PageName, Screen>> = {
+export const SCREENS: Record<PageName, Screen> = {
   home: { screen: HomeScreen },
   detail: { screen: DetailScreen, dock: DetailDock },
   agent: { screen: lazyScreen(() => import('./hosts/AgentHost.vue')), ownHeader: true },
