@@ -26,6 +26,11 @@ export function workKey(kind: string | number, ...inputs: unknown[]) {
   return `${kind} ${hash.toString(36)}`
 }
 
+/** Work on a video, which is known by its size in bytes: uploaded once more, the same file has another id and name. */
+export function videoWork(kind: string | number, { id, size }: { id: number; size?: number }) {
+  return workKey(kind, size ? { size } : id)
+}
+
 /** What one user has lately sent to be paid. It lives on the device alone, so every tab and every run knows the same. */
 export class PaidWorks {
   constructor(

@@ -3,7 +3,7 @@ import { deliverFile } from './deliverFile'
 import { fastResult } from './fastResult'
 import { mediaInfoFromAsset, plainFormat } from './mediaConstraints'
 import { findPaid, sendPaid, submissionPath, taskIdOf } from './paidSubmission'
-import { workKey } from './PaidWorks'
+import { videoWork } from './PaidWorks'
 import type { AssetRecord, CostQuote, PageResult, TaskStatus, WorkRecord } from './records'
 import { SignedSession } from './SignedSession'
 import { taskQuoteBody, type TaskFields } from './taskQuote'
@@ -183,7 +183,7 @@ export abstract class TaskWorkbench extends SignedSession {
       await this.#checkPrice(taskType, input)
       if (replaced()) throw new Error('SESSION_CHANGED')
 
-      const work = workKey(taskType, recovery.assetId)
+      const work = videoWork(taskType, { id: recovery.assetId, size: this.video?.size })
       const requestId = (recovery.taskType === taskType && recovery.requestId) || this.paid.requestId(work)
       Object.assign(recovery, { requestId, taskType })
       const taskId = await sendPaid(this.paid, {

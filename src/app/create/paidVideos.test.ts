@@ -15,11 +15,14 @@ const VIDEO = { duration: 12, width: 640, height: 360 }
 
 async function importVideos({ app, phone }: SignedIn, count: number) {
   const { collections, mediaImport } = app.models
-  phone.pick(...Array.from({ length: count }, (_, index) => ({ name: `${index}.mp4`, ...VIDEO })))
+  phone.pick(
+    ...Array.from({ length: count }, (_, index) => ({ name: `${index}.mp4`, size: 2048 + index, ...VIDEO })),
+  )
   await mediaImport.choose('video')
   await mediaImport.upload()
   const assets: AssetRecord[] = []
   for (const { assetId } of mediaImport.files) assets.push(await collections.assetDetail(assetId))
+  mediaImport.clear()
   return assets
 }
 
@@ -87,6 +90,26 @@ for (const [way, tool, expected] of [
     },
   })
 }
+
+test.each([
+  ['single', 1],
+  ['batch', 3],
+  ['swap', 2],
+] as const)(
+  'a %s submission that was given up and arrives late is paid once, though its files were uploaded anew',
+  async (way, videos) => {
+    const user = await signedInApp()
+    const { app, service } = user
+    await WAYS[way](user)
+    service.fault({ method: 'POST', path: '*/submissions', effect: 'hold' })
+    await app.quotes.confirmSubmit()
+    await waysOut['given up'](app)
+    await WAYS[way](user)
+    await app.quotes.confirmSubmit()
+    await service.deliver()
+    expect(user.account().charges).toBe(videos)
+  },
+)
 
 test('a swap given up in another tool leaves no paid video in the form, though the others do not fit it', async () => {
   const user = await signedInApp()

@@ -1,4 +1,4 @@
-import { workKey } from '@/session/PaidWorks'
+import { videoWork } from '@/session/PaidWorks'
 import type { AssetRecord, CostQuote, MediaLimits } from '@/session/records'
 import type { TaskFields } from '@/session/taskQuote'
 import { ERASE, VIDEO_TASKS } from '@/session/taskTypes'
@@ -97,7 +97,7 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
   }
 
   protected work({ params, asset }: BatchOrder) {
-    return workKey(params.taskType, asset.id)
+    return videoWork(params.taskType, asset)
   }
 }
 

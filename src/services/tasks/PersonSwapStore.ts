@@ -3,7 +3,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { SWAP_GENERATION_MODEL, SWAP_RESOLUTION } from '@/session/mediaConstraints'
 import { messageOf } from '@/session/messageOf'
-import { workKey } from '@/session/PaidWorks'
+import { videoWork } from '@/session/PaidWorks'
 import type { AssetRecord, SessionCredential } from '@/session/records'
 import { type PaidItem, type PaidOrder, PaidQueue, type PaidRecord } from './PaidQueue'
 import { swapPrice } from './swapPrice'
@@ -23,6 +23,8 @@ interface SwapTask {
 
 interface SwapOrder extends PaidOrder {
   task: SwapTask
+  /** The bytes of the source video. */
+  size?: number
 }
 
 const RATE_KEY = `${SWAP_GENERATION_MODEL}_${SWAP_RESOLUTION}_video_input`
@@ -128,6 +130,7 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
         preserveAudio: true,
         name: `${video.name} · ${title}`,
       },
+      size: video.size,
       credits: prices[index]!,
     }))
     await this.start(this.itemsFor(orders))
@@ -142,8 +145,8 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
     return this.library.api('/video/generation/edit/submissions', 'POST', body)
   }
 
-  protected work({ task }: SwapOrder) {
-    return workKey(this.#productOf(task), task.sourceVideoAssetId)
+  protected work({ task, size }: SwapOrder) {
+    return videoWork(this.#productOf(task), { id: task.sourceVideoAssetId, size })
   }
 
   #productOf(task: SwapTask) {
