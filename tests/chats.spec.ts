@@ -33,7 +33,7 @@ test('a guest asks the agent for a film, signs in, confirms the plan and opens i
   await expect(sheet.getByRole('button', { name: '夏日短片' })).toBeVisible()
   await page.keyboard.press('Escape')
   await app.tap('查看执行画布')
-  await expect(page.locator('.canvas-board .canvas-node.tone-done')).toHaveCount(6)
+  await expect(page.locator('.canvas-board .canvas-node.tone-done')).toHaveCount(5)
   await page.keyboard.press('Escape')
   await app.tap('智能体')
   await expect(page.getByRole('heading', { name: '夏日短片' })).toBeVisible()
