@@ -4,7 +4,7 @@ import { eventStream, watching, type ServiceEvent } from '../eventStream.ts'
 import { MEGABYTE } from '../Files.ts'
 import { Input } from '../Input.ts'
 import { encodePng } from '../media/picture.ts'
-import { Refusal } from '../refusals.ts'
+import { Refusal, type Reason } from '../refusals.ts'
 import {
   bodyOf,
   idOf,
@@ -21,6 +21,7 @@ import { FAQS } from './faqs.ts'
 
 const SESSION = '/customer-service/session/:id'
 const IMAGE = { megabytes: 5, name: /\.(jpe?g|png|webp|gif)$/i }
+const NO_EMAIL: Reason = [19002, '请输入正确的邮箱地址', 'Enter a valid email address.']
 
 const guestOf = (fields: Input) => fields.text('guestId', { pattern: /^[\w-]{20,128}$/ })
 
@@ -96,7 +97,8 @@ export function supportRoutes(sandbox: Sandbox) {
   routes.post(`${SESSION}/contact`, async (context) => {
     const body = await bodyOf(context)
     const chat = chatOf(context, body)
-    const contactEmail = body.optionalText('email', { pattern: /^\s*[^\s@]+@[^\s@]+\s*$/ })
+    const contactEmail = body.optionalText('email')?.trim()
+    if (contactEmail && !/^[^\s@]+@[^\s@]+$/.test(contactEmail)) throw new Refusal(NO_EMAIL)
     chat.session = { ...chat.session, contactEmail, contactPhone: body.optionalText('phone', { max: 32 }) }
     return ok(context, chat.session)
   })
