@@ -65,6 +65,8 @@ async function open(page, address, rows) {
 async function slowestKeystroke(page) {
   const field = page.locator('.editor-cue textarea')
   await field.click()
+  // The time that a keyboard takes to rise.
+  await page.waitForTimeout(300)
   await field.evaluate((element) => {
     window.keystrokes = []
     element.addEventListener('keydown', ({ timeStamp }) =>
