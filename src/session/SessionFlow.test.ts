@@ -110,6 +110,29 @@ test.each<[string, object, Partial<PendingSpeechSubmission>]>([
   expect(user.account().charges).toBe(1)
 })
 
+test.each(['sent again', 'given up'])(
+  'a tab whose speech another has %s leaves the script of a newer one',
+  async (way) => {
+    const user = await signedInPhone()
+    const submission = { method: 'POST', path: '/task/text-dubbing/submissions' } as const
+    const { flow: stale } = await user.run()
+    user.service.fault({ ...submission, effect: 'never-arrives' })
+    await expect(stale.submitSpeech(SPEECH, CREDITS)).rejects.toThrow('request:fail')
+
+    const { flow: other } = await user.run()
+    const quote = await other.prepareSpeechRetry()
+    if (way === 'sent again') await other.retrySpeechSubmission(quote!.credits)
+    else other.giveUpSubmission()
+    other.startDraft()
+    const newer = { ...SPEECH, text: '另一段还没有送到的话。' }
+    user.service.fault({ ...submission, effect: 'never-arrives' })
+    await expect(other.submitSpeech(newer, CREDITS)).rejects.toThrow('request:fail')
+
+    await goOn(stale).catch(() => {})
+    expect((await user.run()).flow.pendingSpeechSubmission?.text).toBe(newer.text)
+  },
+)
+
 test('a speech whose session ends meanwhile stays with its user', async () => {
   const user = await signedInPhone()
   const { flow } = await user.run()

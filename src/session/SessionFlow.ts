@@ -60,7 +60,8 @@ export class SessionFlow extends TaskWorkbench {
   async storePendingSpeech(record: PendingSpeechSubmission) {
     const { owner } = this
     const ended = this.sessionEnded()
-    const slot = this.platform.secureSpeechSubmission?.(owner)
+    if (this.openElsewhere()) throw new Error('SUBMIT_UNKNOWN')
+    const slot = this.#slot(owner)
     if (slot) {
       try {
         await slot.write(JSON.stringify({ version: 1, owner, input: record }))
@@ -75,7 +76,7 @@ export class SessionFlow extends TaskWorkbench {
 
   async loadPendingSpeech() {
     const { owner, recovery } = this
-    const slot = this.platform.secureSpeechSubmission?.(owner)
+    const slot = this.#slot(owner)
     if (!slot) return
     const replaced = this.recordReplaced()
     this.pendingSpeech = undefined
@@ -106,7 +107,7 @@ export class SessionFlow extends TaskWorkbench {
       this.pendingSpeechOwner = 0
     }
     try {
-      await this.platform.secureSpeechSubmission?.(owner).remove()
+      await this.#slot(owner)?.remove()
     } catch {
       this.storageError = 'SECURE_STORAGE_ERROR'
     }
@@ -140,6 +141,11 @@ export class SessionFlow extends TaskWorkbench {
       if (replaced()) throw new Error('SESSION_CHANGED')
       await this.#send(submission, replaced)
     })
+  }
+
+  /** The protected place of the script. All tabs share it, so it is not this tab's while another's submission is open. */
+  #slot(owner: number) {
+    return this.openElsewhere() ? undefined : this.platform.secureSpeechSubmission?.(owner)
   }
 
   /** The same speech keeps the id that was refused or given up here, even when another tab has got its task since. */
