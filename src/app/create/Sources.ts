@@ -76,6 +76,7 @@ export class Sources extends Feature {
     if (!this.#takesVideos()) return
     await runner.runAction(async () => {
       await batch.loadLimits()
+      if (this.app.state.page !== 'create') return
       await flow.choose((video) => this.check(video, this.videoConstraint))
       this.#takeBatch([])
       this.#beginVideo()

@@ -206,3 +206,18 @@ test('a batch given up half way leaves the videos to choose that have no task', 
   const { tasks } = user.account()
   expect(tasks.map(({ assetName }) => assetName).toSorted()).toEqual(['0.mp4', '1.mp4', '2.mp4'])
 })
+
+test('a picker that had to wait does not open once the form is left', async () => {
+  const user = await signedInApp()
+  const { navigation, sources, state, tools } = user.app
+  await WAYS.single(user)
+  user.phone.pick({ name: 'late.mp4', ...VIDEO })
+  for (const open of [sources.openRegion, sources.pickLibrary, sources.choose]) {
+    await tools.openTool(toolOf('erase'))
+    const opened = open()
+    navigation.back()
+    await opened
+  }
+  expect(state).toMatchObject({ regionOpen: false, videoPickerOpen: false })
+  expect(user.app.models.flow.video?.name).toBe('0.mp4')
+})
