@@ -24,7 +24,10 @@ export function followPhone(app: AppController) {
 
   addEventListener('resize', measure, options)
   const showOrHide = () => {
-    if (document.hidden) return navigation.hide()
+    if (document.hidden) {
+      for (const video of document.querySelectorAll('video')) video.pause()
+      return navigation.hide()
+    }
     measure()
     void navigation.show()
   }
