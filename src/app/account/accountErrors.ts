@@ -14,6 +14,7 @@ export const ACCOUNT_ERROR_TEXT_KEYS: Record<string, string> = {
   EMAIL_UNAVAILABLE: 'componentsAccountSecurityModal.emailUnavailable',
   CODE_COOLDOWN: 'componentsAccountSecurityModal.codeTooSoon',
   CONFIRM_REQUIRED: 'authCodeRequired',
+  INVALID_USER: 'sessionCheckFailed',
   SESSION_TOKEN_MISSING: 'sessionCheckFailed',
   WECHAT_UNAVAILABLE: 'wechatUnavailable',
   WECHAT_CODE_MISSING: 'wechatUnavailable',
