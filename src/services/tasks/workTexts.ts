@@ -36,11 +36,19 @@ export function statusLabel(status: string, locale: string) {
   return lookupText(STATUS_KEYS[status] ?? 'failed', locale)
 }
 
-export function workStatusText({ status, castStatus }: WorkRecord, locale: string) {
-  const cast = status === 1 ? undefined : CAST_KEYS[castStatus ?? -1]
+const castKey = ({ status, castStatus }: WorkRecord) =>
+  status === 1 ? undefined : CAST_KEYS[castStatus ?? -1]
+
+/** The look of `workStatusText`: what is told about the speakers' roles is a sentence, not a word on a ground. */
+export function workStatusTone(work: WorkRecord) {
+  return castKey(work) ? 'status-sentence' : workState(work).tone
+}
+
+export function workStatusText(work: WorkRecord, locale: string) {
+  const cast = castKey(work)
   return cast
     ? localizedMessage(`workRecords.taskStatus.${cast}`, locale)
-    : statusLabel(String(status), locale)
+    : statusLabel(String(work.status), locale)
 }
 
 /** Why the work failed, in the user's language where the service gives it. */
