@@ -3,13 +3,16 @@ import { expect, test } from './app'
 test('assets are grouped, found, renamed, played and handed to a tool', async ({ app, page }) => {
   const rows = page.locator('.native-asset-card')
   const sheet = page.locator('.native-sheet')
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   await app.open()
   await app.signIn()
   await app.service.control('fill', { phone: app.phone, assets: 100 })
   await page.locator('.bottom-nav').getByText('素材库').click()
 
   await app.tap('全部分组')
+  await app.look('.group-row')
   await app.tap('新建分组')
+  await app.look('.name-form')
   await sheet.getByPlaceholder('名称').fill('短剧')
   await app.tap('保存')
   await expect(sheet).toBeHidden()
@@ -19,6 +22,7 @@ test('assets are grouped, found, renamed, played and handed to a tool', async ({
   await expect(rows).toHaveCount(5)
   await rows.filter({ hasText: '素材 97' }).click()
   await rows.filter({ hasText: '素材 92' }).click()
+  await app.look('.batch-toolbar')
   await app.tap('移动到其他分组')
   await sheet.getByText('短剧').click()
   await expect(sheet).toBeHidden()
@@ -26,6 +30,12 @@ test('assets are grouped, found, renamed, played and handed to a tool', async ({
   await app.tap('全部分组')
   await sheet.getByText('短剧').click()
   await expect(rows).toHaveCount(2)
+  await page.locator('.asset-tabs').getByText('本剧角色').click()
+  await app.look('.empty-state')
+  await page.locator('.asset-tabs').getByText('素材库').click()
+  await app.tap('+ 上传素材')
+  await app.look('.import-source')
+  await app.tap('关闭')
 
   await rows.last().getByRole('button', { name: '更多' }).click()
   await app.tap('重命名')
@@ -36,11 +46,16 @@ test('assets are grouped, found, renamed, played and handed to a tool', async ({
   await expect
     .poll(() => video.evaluate((element: HTMLVideoElement) => element.readyState))
     .toBeGreaterThan(0)
+  await app.look('.asset-detail')
   await app.tap('关闭')
 
   await rows.filter({ hasText: '片头.mp4' }).getByText('使用素材').click()
+  await app.look('.sheet-action')
   await sheet.getByText('智能擦除').click()
   await app.ready()
+  await page.getByText('手动选框').click()
+  await app.tap('下一步：框选区域')
+  await app.look('.native-region-preview')
 })
 
 test('ticks of the picker outlive a search and come back in their order', async ({ app, page }) => {

@@ -1,6 +1,7 @@
 import { expect, test } from './app'
 
 test('works are found, run again, saved together and deleted', async ({ app, page }) => {
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   await app.open()
   await app.signIn()
   await app.service.control('fill', { phone: app.phone, works: 30 })
@@ -13,6 +14,7 @@ test('works are found, run again, saved together and deleted', async ({ app, pag
   await app.tap('智能擦除 8')
   await expect(cards).toHaveCount(8)
   await app.tap('筛选')
+  await app.look('.works-filter')
   await page.locator('.native-sheet').getByText('失败').click()
   await app.tap('应用筛选')
   await expect(cards).toHaveCount(2)
@@ -31,6 +33,7 @@ test('works are found, run again, saved together and deleted', async ({ app, pag
   }
   await choose(0, '选择此作品')
   await choose(1, '选择此作品')
+  await app.look('.works-batch')
   await app.tap('下载选中 (2)')
   await app.tap('保存到相册')
   await expect.poll(() => saved).toHaveLength(1)
