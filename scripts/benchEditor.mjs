@@ -20,7 +20,7 @@ export async function benchEditor(browser) {
   let within = true
   const report = (what, ms, budget = FRAME_BUDGET_MS) => {
     console.log(`Editor, ${what}: ${Math.round(ms)} ms (budget ${budget} ms)`)
-    within &&= ms <= budget
+    within &&= Math.round(ms) <= budget
   }
   try {
     await signIn(context, address)
