@@ -8,7 +8,7 @@ export class Support extends Feature {
     fullHeight: () => true,
     keyboardHeight: () => this.state.keyboardHeight,
     // A browser holds only a few connections to one host, so a hidden page gives its stream back.
-    hidden: () => this.app.models.support.disconnect(),
+    hidden: () => this.app.models.support.pause(),
     shown: () => this.app.models.support.connect(),
   }
 }

@@ -35,6 +35,20 @@ test('a person joins through a stream that broke off first, and a closed chat op
   support.close()
 }, 30_000)
 
+test('a chat that is hidden while it opens holds no stream until it is shown', async () => {
+  const { app } = await signedInApp()
+  const { support } = app.models
+  const stream = vi.spyOn(support.platform, 'stream')
+  app.navigation.go('support')
+  const opening = support.open()
+  app.navigation.hide()
+  await opening
+  expect(stream).not.toHaveBeenCalled()
+  await app.navigation.show()
+  expect(stream).toHaveBeenCalledOnce()
+  support.close()
+})
+
 test.each([
   ['at the limit', [{ name: 'a.png', size: 5_242_880 }], '', 1],
   ['too large', [{ name: 'a.png', size: 5_242_881 }], 'SUPPORT_IMAGE_INVALID', 0],

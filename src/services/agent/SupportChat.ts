@@ -47,6 +47,7 @@ export class SupportChat extends Model {
   #retryTimer: ReturnType<typeof setTimeout> | undefined
   #retryDelay = FIRST_RETRY_MS
   #readMessageId = 0
+  #paused = false
 
   constructor(
     readonly platform: PlatformAdapter,
@@ -78,7 +79,7 @@ export class SupportChat extends Model {
       Object.assign(this, { session, faqs })
       this.#sessionOwner = owner
       await this.reloadMessages()
-      if (current()) this.connect()
+      if (current() && !this.#paused) this.connect()
     } catch (error) {
       if (current()) this.error = messageOf(error)
     } finally {
@@ -89,7 +90,8 @@ export class SupportChat extends Model {
   /** Ends the chat here. What is being sent goes on, and the draft stays. */
   close() {
     this.#latestOpening.drop()
-    this.disconnect()
+    this.#disconnect()
+    this.#paused = false
     this.#sessionOwner = -1
     this.#readMessageId = 0
     Object.assign(this, { loading: false, session: undefined, messages: [], faqs: [], error: '' })
@@ -114,7 +116,8 @@ export class SupportChat extends Model {
 
   connect() {
     const { stream } = this.platform
-    this.disconnect()
+    this.#disconnect()
+    this.#paused = false
     if (!this.#own || !stream) return
     const current = this.#latestStream.follow()
     const path = this.#path('events') + this.#guestQuery
@@ -131,7 +134,13 @@ export class SupportChat extends Model {
     this.#stream.done.then(ended, ended)
   }
 
-  disconnect() {
+  /** Gives the stream back until the next `connect`, also when the chat is still being opened. */
+  pause() {
+    this.#paused = true
+    this.#disconnect()
+  }
+
+  #disconnect() {
     this.#latestStream.drop()
     clearTimeout(this.#retryTimer)
     this.#stream?.cancel()
