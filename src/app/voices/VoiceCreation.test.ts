@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { readMedia } from '@/platform/mediaFiles'
+import { phoneText } from '@/platform/phoneTexts'
 import { encodeWav } from '@/platform/wav'
 import type { RightsRecord } from '@/session/records'
 import { sweepFaults, type PaidFlow } from '@/testing/sweepFaults'
@@ -155,6 +157,17 @@ test('a silent recording gets its warnings; one that the page cuts off leaves th
   app.navigation.back()
   await cutOff
   expect(creation).toMatchObject({ recording: false, error: '', audio: { name: 'silence.wav' } })
+})
+
+test('a recording that was too short to use does not stay on the phone after signing out', async () => {
+  const { app, phone } = await signedInApp()
+  const creation = app.models.voiceCreation
+  const recorder = vi.spyOn(app.models.library.platform, 'recordAudio')
+  phone.pick({ name: 'short.wav', duration: 2 })
+  await Promise.all([creation.record(), creation.record()])
+  const { path } = await recorder.mock.results[0]!.value.done
+  await app.navigation.logout()
+  await expect(readMedia(path)).rejects.toThrow(phoneText('fileMissing'))
 })
 
 test('a design keeps two candidates, forgets the choice when made anew, and is saved once', async () => {

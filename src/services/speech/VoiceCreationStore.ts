@@ -70,7 +70,7 @@ export class VoiceCreationStore extends Model {
 
   readonly #wizard = new Latest()
   #recordingTask: RecordingHandle | undefined
-  /** The recordings and picks on the device; a replaced one may still be on its way to the service. */
+  /** The recordings and picks on the device, refused ones too; a replaced one may still be on its way to the service. */
   readonly #files: string[] = []
 
   constructor(private readonly library: AccountLibrary) {
@@ -104,6 +104,7 @@ export class VoiceCreationStore extends Model {
       const { platform } = this.library
       if (!platform.chooseFiles) throw new Error('FILE_PICKER_UNAVAILABLE')
       const [file] = await platform.chooseFiles('all', 1)
+      if (file) this.#files.push(file.path)
       if (!current()) return
       validateAudio(file)
       await this.#takeClip(file, 'upload', current)
@@ -134,6 +135,7 @@ export class VoiceCreationStore extends Model {
         if (current()) this.recordStartedAt = Date.now()
       })
       const clip = await this.#recordingTask.done
+      this.#files.push(clip.path)
       validateAudio(clip, RECORDED_FORMATS)
       await this.#takeClip(clip, 'record', current)
     } catch (error) {
@@ -263,7 +265,6 @@ export class VoiceCreationStore extends Model {
   }
 
   async #takeClip(clip: PickedMedia, source: CloneOrder['audioSource'], current: () => boolean) {
-    this.#files.push(clip.path)
     const grade = await this.library.platform.inspectAudio?.(clip)
     if (!current()) return
     this.precheck = grade ?? null

@@ -138,8 +138,16 @@ export class MediaImport extends Model {
     if (!pick) throw new Error('FILE_PICKER_UNAVAILABLE')
     const current = this.#latest.follow()
     const picked = await pick(kind, max)
-    if (!current()) return []
-    for (const file of picked) check?.(file)
+    if (!current()) {
+      picked.forEach(release)
+      return []
+    }
+    try {
+      for (const file of picked) check?.(file)
+    } catch (error) {
+      picked.forEach(release)
+      throw error
+    }
     return picked.map((file) => ({
       ...file,
       ...WAITING,
@@ -227,7 +235,7 @@ function isUnfinished({ state }: ImportFile) {
   return state !== 'done'
 }
 
-function release({ path, previewPath }: ImportFile) {
+function release({ path, previewPath }: Pick<ImportFile, 'path' | 'previewPath'>) {
   void releaseMedia(path)
   if (previewPath && previewPath !== path) void releaseMedia(previewPath)
 }
