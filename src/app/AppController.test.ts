@@ -135,6 +135,14 @@ test('back at home, work that was started meanwhile is listed, paid and followed
   expect(app.totalCredits).toBe(account().balance)
 })
 
+test('a form that was short of credits can be sent after a visit to the plans', async () => {
+  const { app, state } = await pricedErase()
+  state.quote!.remaining = 0
+  app.account.openPricing()
+  app.navigation.back()
+  await vi.waitFor(() => expect(app.quotes.canSubmit).toBe(true))
+})
+
 test('a picker whose limits come late does not open over the next page', async () => {
   const { app, state } = await pricedErase()
   const opening = app.sources.pickLibrary()

@@ -8,6 +8,11 @@ const TOOL_LABELS: Record<string, string> = { erase: 'startErase', lip: 'startLi
 export class Create extends Feature {
   readonly page: PageRules = {
     title: () => this.app.toolName,
+    enter: (way) => {
+      const { quotes, sources } = this.app
+      // The quote tells the balance too, which may have been topped up meanwhile.
+      if (way === 'back' && !sources.locked) void quotes.estimate()
+    },
     signedIn: () => this.app.sources.load(),
 
     pickers: () => {
