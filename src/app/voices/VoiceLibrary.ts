@@ -29,7 +29,6 @@ export class VoiceLibrary extends Feature {
   }
 
   signIn = () => {
-    this.app.audition.stopAudio()
     this.app.state.showLogin = true
   }
 
