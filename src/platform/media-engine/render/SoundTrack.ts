@@ -13,13 +13,13 @@ export class SoundTrack {
   readonly #frames: number
   #written = 0
 
-  static async addTo(output: Output, mixer: Mixer, durationMs: number) {
+  /** Fetches an encoder where the browser has none; needed before any sound is written. */
+  static async loadEncoder() {
     if (!(await canEncodeAudio('aac', { numberOfChannels: 2, sampleRate: MIX_RATE, bitrate: BITRATE })))
       (await import('@mediabunny/aac-encoder')).registerAacEncoder()
-    return new SoundTrack(output, mixer, durationMs)
   }
 
-  private constructor(
+  constructor(
     output: Output,
     private readonly mixer: Mixer,
     durationMs: number,

@@ -20,6 +20,8 @@ export interface RenderOrder {
 type Progress = (fraction: number) => void
 
 const PROGRESS_MS = 100
+/** Long enough that the pictures don't wait while the sound's encoder starts or a voice is opened. */
+const ROUND_S = 10
 
 /** Writes a job as an MP4 file, or its sound alone. The answer is the file where it had no place on the device. */
 export async function renderFile({ job: text, kind, place }: RenderOrder, media: MediaShelf, tell: Progress) {
@@ -50,18 +52,27 @@ async function writeVideo(
   mixer: Mixer,
   tell: Progress,
 ) {
-  const config = await encoderConfig(job)
-  const pictures = new PictureTrack(output, job, config, await Compositor.open(job, media), tell)
-  const sound = await SoundTrack.addTo(output, mixer, job.durationMs)
+  const [config, compositor] = await Promise.all([
+    encoderConfig(job),
+    Compositor.open(job, media),
+    SoundTrack.loadEncoder(),
+  ])
+  const pictures = new PictureTrack(output, job, config, compositor, tell)
+  const sound = new SoundTrack(output, mixer, job.durationMs)
   await output.start()
-  // Second by second, side by side: neither piles up in memory while it waits for the other.
+  // Side by side, in rounds: neither piles up in memory while it waits for the other.
   while (!pictures.complete || sound.progress < 1)
-    await Promise.all([pictures.writeSecond(), sound.writeSecond()])
+    await Promise.all([writeRound(pictures), writeRound(sound)])
   await pictures.finish()
 }
 
+async function writeRound(track: PictureTrack | SoundTrack) {
+  for (let second = 0; second < ROUND_S; second++) await track.writeSecond()
+}
+
 async function writeSound(output: Output, job: CompositionJob, mixer: Mixer, tell: Progress) {
-  const sound = await SoundTrack.addTo(output, mixer, job.durationMs)
+  await SoundTrack.loadEncoder()
+  const sound = new SoundTrack(output, mixer, job.durationMs)
   await output.start()
   while (sound.progress < 1) {
     tell(sound.progress)
