@@ -60,7 +60,20 @@ export async function pictureAt(path: string, ms: number) {
   const video = await played(path)
   video.currentTime = ms / 1000
   await happens(video, 'seeked')
+  // On a busy machine the frame can reach the player after the word that the seek is done.
+  while (!(Math.abs(shownMs(video) - ms) < 50)) await new Promise(requestAnimationFrame)
   return keep(video, video.videoWidth, video.videoHeight)
+}
+
+function shownMs(video: HTMLVideoElement) {
+  try {
+    const frame = new VideoFrame(video)
+    const { timestamp } = frame
+    frame.close()
+    return timestamp / 1000
+  } catch {
+    return NaN
+  }
 }
 
 export async function pictureOfPng(base64: string) {
