@@ -1,5 +1,6 @@
 import { toRef, type InjectionKey, type Ref } from 'vue'
 import { mediaSource } from '@/platform/mediaFiles'
+import { clampValue } from '@/session/clampValue'
 import type { VoiceRecord } from '@/session/records'
 import type { AppController } from './AppController'
 
@@ -81,7 +82,7 @@ export class Audition {
   seekAudio = (seconds: number) => {
     const { state } = this.app
     if (!this.#player) return
-    state.audioTime = Math.min(Math.max(0, seconds), state.audioDuration)
+    state.audioTime = clampValue(seconds, 0, state.audioDuration)
     this.#player.currentTime = state.audioTime
   }
 

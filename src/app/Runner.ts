@@ -1,7 +1,6 @@
 import { lookupText } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
-import { isUserCancelled } from '@/services/canvas/isUserCancelled'
-import { messageOf } from '@/session/messageOf'
+import { isUsersWish } from '@/services/canvas/isUserCancelled'
 import type { AppController } from './AppController'
 import { errorText } from './errorText'
 
@@ -20,8 +19,7 @@ export class Runner {
       await action()
       if (successKey) toast(lookupText(successKey, state.locale))
     } catch (error) {
-      const ownWish = isUserCancelled(error) || messageOf(error) === 'UPLOAD_CANCELLED'
-      if (state.page !== page || ownWish) return
+      if (state.page !== page || isUsersWish(error)) return
       state.notice = this.errorText(error)
       toast(state.notice)
     }

@@ -1,4 +1,5 @@
 import type { NormalizedRegion } from '@/services/tasks/TaskForm'
+import { clampValue } from '@/session/clampValue'
 
 export interface Point {
   x: number
@@ -54,18 +55,14 @@ export function steppedRegion(region: NormalizedRegion | undefined, step: Point,
   if (resize) {
     return {
       ...region,
-      width: between(width + step.x, SMALLEST_SIDE, 1 - x),
-      height: between(height + step.y, SMALLEST_SIDE, 1 - y),
+      width: clampValue(width + step.x, SMALLEST_SIDE, 1 - x),
+      height: clampValue(height + step.y, SMALLEST_SIDE, 1 - y),
     }
   }
-  return { ...region, x: between(x + step.x, 0, 1 - width), y: between(y + step.y, 0, 1 - height) }
+  return { ...region, x: clampValue(x + step.x, 0, 1 - width), y: clampValue(y + step.y, 0, 1 - height) }
 }
 
 function ordered(a: number, b: number) {
-  const [first, second] = [between(a, 0, 1), between(b, 0, 1)]
+  const [first, second] = [clampValue(a, 0, 1), clampValue(b, 0, 1)]
   return first < second ? ([first, second] as const) : ([second, first] as const)
-}
-
-function between(value: number, low: number, high: number) {
-  return Math.min(Math.max(value, low), high)
 }

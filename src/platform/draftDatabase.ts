@@ -1,3 +1,4 @@
+import { openDatabase, transact } from './indexedDatabase'
 import type { RoomyStore } from './largeDrafts'
 
 const DATABASE = 'wembix-drafts'
@@ -20,24 +21,11 @@ export const draftDatabase: RoomyStore = {
 
 async function run<T>(mode: IDBTransactionMode, step: (drafts: IDBObjectStore) => IDBRequest) {
   const database = connection ?? (await (opening ??= open().finally(() => (opening = undefined))))
-  return await new Promise<T>((resolve, reject) => {
-    const transaction = database.transaction(DRAFTS, mode)
-    const request = step(transaction.objectStore(DRAFTS))
-    transaction.addEventListener('complete', () => resolve(request.result as T))
-    transaction.addEventListener('abort', () => reject(transaction.error ?? new Error('Not stored')))
-    transaction.commit()
-  })
+  return await transact<T>(database, DRAFTS, mode, step)
 }
 
-function open() {
-  return new Promise<IDBDatabase>((resolve, reject) => {
-    const request = indexedDB.open(DATABASE, 1)
-    request.addEventListener('upgradeneeded', () => request.result.createObjectStore(DRAFTS))
-    request.addEventListener('error', () => reject(request.error ?? new Error('No database')))
-    request.addEventListener('success', () => {
-      connection = request.result
-      connection.addEventListener('close', () => (connection = undefined))
-      resolve(connection)
-    })
-  })
+async function open() {
+  connection = await openDatabase(DATABASE, [DRAFTS])
+  connection.addEventListener('close', () => (connection = undefined))
+  return connection
 }

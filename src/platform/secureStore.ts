@@ -1,3 +1,4 @@
+import { openDatabase, transact } from './indexedDatabase'
 import type { SecureStore } from './storage'
 import { uuid4 } from './uuid4'
 
@@ -72,27 +73,6 @@ async function run<T>(
   mode: IDBTransactionMode,
   step: (store: IDBObjectStore) => IDBRequest,
 ): Promise<T> {
-  const database = await open()
-  try {
-    return await new Promise<T>((resolve, reject) => {
-      const transaction = database.transaction(storeName, mode)
-      const request = step(transaction.objectStore(storeName))
-      transaction.addEventListener('complete', () => resolve(request.result as T))
-      transaction.addEventListener('abort', () => reject(transaction.error ?? new Error('Not stored')))
-    })
-  } finally {
-    database.close()
-  }
-}
-
-function open() {
-  return new Promise<IDBDatabase>((resolve, reject) => {
-    const request = indexedDB.open(DATABASE, 1)
-    request.addEventListener('upgradeneeded', () => {
-      request.result.createObjectStore(KEYS)
-      request.result.createObjectStore(VALUES)
-    })
-    request.addEventListener('success', () => resolve(request.result))
-    request.addEventListener('error', () => reject(request.error ?? new Error('No protected storage')))
-  })
+  const database = await openDatabase(DATABASE, [KEYS, VALUES])
+  return await transact<T>(database, storeName, mode, step).finally(() => database.close())
 }

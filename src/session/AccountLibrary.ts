@@ -108,6 +108,10 @@ export class AccountLibrary extends Model {
     return reply
   }
 
+  asset(id: number) {
+    return this.api<AssetRecord>(`/asset/${id}`)
+  }
+
   async account() {
     const current = this.#latestAccount.begin()
     const [user, rights, checkin, storage] = await Promise.all([

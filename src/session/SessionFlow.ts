@@ -11,6 +11,7 @@ import {
   type SpeechQuote,
 } from './pendingSpeech'
 import { TaskWorkbench } from './TaskWorkbench'
+import { isCredits } from './valueChecks'
 
 /**
  * The session, the single-task workbench and, in this file, the speech submission. The input of a speech task exists only
@@ -195,12 +196,12 @@ export class SessionFlow extends TaskWorkbench {
 }
 
 function checkCredits({ canSubmit, credits, availableCredits }: SpeechQuote) {
-  const enough = Number.isInteger(credits) && credits >= 0 && availableCredits >= credits
+  const enough = isCredits(credits) && availableCredits >= credits
   if (!canSubmit || !enough) throw new Error('INSUFFICIENT_CREDITS')
 }
 
 function checkSpeechPrice(quote: SpeechQuote, confirmedCredits: number) {
   checkCredits(quote)
-  const confirmed = Number.isInteger(confirmedCredits) && confirmedCredits >= 0
+  const confirmed = isCredits(confirmedCredits)
   if (!confirmed || quote.credits > confirmedCredits) throw new Error('QUOTE_CHANGED')
 }

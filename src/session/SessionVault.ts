@@ -1,5 +1,7 @@
 import type { SecureSlot } from '@/platform/types'
+import { parseJsonObject } from './jsonValues'
 import type { SessionCredential } from './records'
+import { isFilledText, isId } from './valueChecks'
 
 const VERSION = 1
 const MAX_TOKEN_LENGTH = 512
@@ -47,17 +49,7 @@ export class SessionVault {
 }
 
 function parseCredential(text: string): SessionCredential | undefined {
-  try {
-    const { version, owner, token } = JSON.parse(text) ?? {}
-    const valid =
-      version === VERSION &&
-      Number.isSafeInteger(owner) &&
-      owner > 0 &&
-      typeof token === 'string' &&
-      token !== '' &&
-      token.length <= MAX_TOKEN_LENGTH
-    return valid ? { owner, token } : undefined
-  } catch {
-    return undefined
-  }
+  const { version, owner, token } = parseJsonObject(text)
+  const valid = version === VERSION && isId(owner) && isFilledText(token) && token.length <= MAX_TOKEN_LENGTH
+  return valid ? { owner, token } : undefined
 }

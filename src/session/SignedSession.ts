@@ -14,6 +14,7 @@ import { PaidWorks } from './PaidWorks'
 import type { PendingSpeechSubmission } from './pendingSpeech'
 import type { TaskStatus, UserRecord } from './records'
 import { SessionVault } from './SessionVault'
+import { isId } from './valueChecks'
 import { runWechatAuthorization } from './wechatAuthorization'
 
 interface SignInReply {
@@ -278,8 +279,8 @@ export abstract class SignedSession extends Model {
     this.token = tokenValue
     this.firstLogin = firstLogin === 0
     const user = await this.api<UserRecord | null>('/user/getUserInfo')
-    if (!Number.isSafeInteger(user?.id) || user!.id <= 0) throw new Error('INVALID_USER')
-    this.owner = user!.id
+    if (!isId(user?.id)) throw new Error('INVALID_USER')
+    this.owner = user.id
   }
 
   async #loadRecords() {

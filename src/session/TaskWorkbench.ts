@@ -8,6 +8,7 @@ import type { AssetRecord, CostQuote, PageResult, TaskStatus, WorkRecord } from 
 import { SignedSession } from './SignedSession'
 import { taskQuoteBody, type TaskFields } from './taskQuote'
 import { ERASE, FACE_SWAP, TRANSLATIONS, VIDEO_TASKS } from './taskTypes'
+import { isCredits } from './valueChecks'
 
 const VIDEO_LIMIT = { formats: ['mp4', 'mov', 'm4v', 'webm'], bytes: 1_073_741_824 }
 const PORTRAIT = { formats: ['jpg', 'jpeg', 'png'], bytes: 20_971_520 }
@@ -324,7 +325,7 @@ export abstract class TaskWorkbench extends SignedSession {
     const enough = Number.isFinite(cost) && cost >= 0 && Number.isFinite(remaining) && remaining >= cost
     if (!enough) throw new Error('INSUFFICIENT_CREDITS')
     const confirmed = input.confirmedCost
-    if (!Number.isInteger(confirmed) || confirmed! < 0 || cost > confirmed!) throw new Error('QUOTE_CHANGED')
+    if (!isCredits(confirmed) || cost > confirmed) throw new Error('QUOTE_CHANGED')
   }
 
   async #lookUp(requestId: string, replaced: () => boolean) {

@@ -13,6 +13,15 @@ export function durationText(timeSpan: string | number) {
   return mediaTime(Number(timeSpan)).replace(/^\d:/, '0$&')
 }
 
+/** A place in a sound or a video as MM:SS. */
+export function formatClock(seconds: number) {
+  const whole = Math.max(0, Math.floor(seconds))
+  return [Math.floor(whole / 60), whole % 60].map((part) => String(part).padStart(2, '0')).join(':')
+}
+
+/** A count with its thousands set apart; "—" when there is none. */
+export const grouped = (count: number | null | undefined) => count?.toLocaleString('en-US') ?? '—'
+
 export function fileSize(bytes: number) {
   if (bytes < KILOBYTE) return `${bytes} B`
   return bytes < MEGABYTE ? `${(bytes / KILOBYTE).toFixed(1)} KB` : sizeText(bytes)

@@ -1,4 +1,5 @@
 import { MEGABYTE } from './format'
+import { parseJsonObject } from './jsonValues'
 import type { AssetRecord, MediaConstraint, MediaInfo } from './records'
 
 /** Swap sources of up to 15 seconds have a size limit of their own. */
@@ -28,7 +29,7 @@ export function plainFormat(format: string | null | undefined) {
 }
 
 export function mediaInfoFromAsset(asset: AssetRecord): MediaInfo {
-  const description = parseDescription(asset.mediaInnerParam)
+  const description = parseJsonObject<MediaDescription>(asset.mediaInnerParam)
   const streams = Array.isArray(description.streams) ? description.streams : []
   const video = streams.find((stream) => stream?.codec_type === 'video')
   return {
@@ -80,14 +81,6 @@ function reject(reason: string, params: MediaRejection['params']): MediaRejectio
 interface MediaDescription {
   streams?: Record<string, unknown>[]
   format?: { duration?: unknown }
-}
-
-function parseDescription(text: string | null | undefined): MediaDescription {
-  try {
-    return JSON.parse(text || '{}') ?? {}
-  } catch {
-    return {}
-  }
 }
 
 function positive(value: unknown) {

@@ -1,5 +1,6 @@
 import { ServiceError } from '@/platform/ServiceError'
 import type { PaidWorks } from './PaidWorks'
+import { isId } from './valueChecks'
 
 /** What one feature brings to a paid submission: how its record is kept, and its two requests. */
 interface PaidSubmission {
@@ -16,7 +17,7 @@ interface PaidSubmission {
 
 /** The id in a reply that names a task, else 0. */
 export function taskIdOf(reply: unknown) {
-  return typeof reply === 'number' && Number.isSafeInteger(reply) && reply > 0 ? reply : 0
+  return isId(reply) ? reply : 0
 }
 
 /**

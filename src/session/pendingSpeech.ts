@@ -1,6 +1,7 @@
 import type { SubmissionRecovery } from '@/platform/types'
 import { workKey } from './PaidWorks'
 import { SPEECH, SPEECH_TASKS, TRANSLATED_SPEECH } from './taskTypes'
+import { isCredits } from './valueChecks'
 
 /** A speech submission, kept in protected storage until its task is known; also what is sent. */
 export interface PendingSpeechSubmission {
@@ -63,8 +64,7 @@ export function isValidPending(input: PendingSpeechSubmission, recovery: Submiss
     /^[1-9]\d*$/.test(input.timbre) &&
     isLanguage(input.language) &&
     isRate(input.rate) &&
-    Number.isSafeInteger(input.authorizedCredits) &&
-    input.authorizedCredits >= 0 &&
+    isCredits(input.authorizedCredits) &&
     (input.originText === undefined || isText(input.originText, MAX_TEXT)) &&
     (input.settings === undefined || isText(input.settings, MAX_SETTINGS)) &&
     (taskType !== TRANSLATED_SPEECH || isLanguage(input.originLanguage))

@@ -1,4 +1,5 @@
 import { localizedMessage } from '@/i18n/texts'
+import { parseJsonObject } from './jsonValues'
 import type { FailureFields, FailureInfo, WorkRecord } from './records'
 import { SPEECH_TASKS } from './taskTypes'
 
@@ -32,20 +33,16 @@ const PREVIEW_LENGTH = 60
 const NAME_LENGTH = 24
 
 export function parseFailureInfo(text: string): FailureInfo | undefined {
-  try {
-    const parsed = JSON.parse(text) ?? {}
-    if (typeof parsed.code !== 'string' || typeof parsed.message !== 'string') return undefined
-    return {
-      code: parsed.code,
-      message: parsed.message,
-      category: typeof parsed.category === 'string' ? parsed.category : 'INTERNAL',
-      retryable: Boolean(parsed.retryable),
-      userActionRequired: Boolean(parsed.userActionRequired),
-      specificMessage: Boolean(parsed.specificMessage),
-      messageEn: typeof parsed.messageEn === 'string' ? parsed.messageEn : undefined,
-    }
-  } catch {
-    return undefined
+  const parsed = parseJsonObject(text)
+  if (typeof parsed.code !== 'string' || typeof parsed.message !== 'string') return undefined
+  return {
+    code: parsed.code,
+    message: parsed.message,
+    category: typeof parsed.category === 'string' ? parsed.category : 'INTERNAL',
+    retryable: Boolean(parsed.retryable),
+    userActionRequired: Boolean(parsed.userActionRequired),
+    specificMessage: Boolean(parsed.specificMessage),
+    messageEn: typeof parsed.messageEn === 'string' ? parsed.messageEn : undefined,
   }
 }
 

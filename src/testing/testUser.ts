@@ -1,6 +1,5 @@
 import { MediaImport } from '@/services/tasks/MediaImport'
 import { AccountLibrary } from '@/session/AccountLibrary'
-import type { AssetRecord } from '@/session/records'
 import { createService } from './localService'
 import { testPlatform, type TestMedia } from './testPlatform'
 
@@ -21,7 +20,7 @@ export function testUser() {
     phone.pick(...files)
     await media.choose('video')
     await media.upload()
-    return await Promise.all(media.files.map(({ assetId }) => library.api<AssetRecord>(`/asset/${assetId}`)))
+    return await Promise.all(media.files.map(({ assetId }) => library.asset(assetId)))
   }
 
   return { service, session, owner, phone, library, importAssets, account: () => service.state(PHONE_NUMBER) }

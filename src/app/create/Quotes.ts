@@ -5,6 +5,7 @@ import { isRefusal } from '@/session/paidSubmission'
 import type { CostQuote } from '@/session/records'
 import { FACE_SWAP, LIP_SYNC } from '@/session/taskTypes'
 import type { SubmissionInput } from '@/session/TaskWorkbench'
+import { isCredits } from '@/session/valueChecks'
 import { Feature } from '../Feature'
 
 const QUOTES_IN_FLIGHT = 4
@@ -193,7 +194,7 @@ export class Quotes extends Feature {
       remaining: Math.min(...quotes.map((quote) => quote.remaining)),
       details: quotes.flatMap((quote) => quote.details ?? []),
     }
-    const valid = Number.isInteger(total.cost) && total.cost >= 0 && Number.isFinite(total.remaining)
+    const valid = isCredits(total.cost) && Number.isFinite(total.remaining)
     if (!valid) throw new Error('QUOTE_CHANGED')
     batch.quotes = Object.fromEntries(items.map((item, index) => [String(item.id), quotes[index]!]))
     return total

@@ -1,11 +1,8 @@
 import { languageDisplayName } from '@/i18n/languages'
 import { creditsUnit, localizedMessage, lookupText, type Locale } from '@/i18n/texts'
-import {
-  idText,
-  jsonObjectOrEmpty,
-  type AgentAttachment,
-  type AgentItem,
-} from '@/services/agent/agentRecords'
+import { idText, type AgentAttachment, type AgentItem } from '@/services/agent/agentRecords'
+import { grouped } from '@/session/format'
+import { jsonObjectOrEmpty } from '@/session/jsonValues'
 
 /** The arguments that a card shows, in this order. */
 const AGENT_ARG_LABELS: Record<string, [zh: string, en: string]> = {
@@ -79,13 +76,13 @@ export function planCost({ kind, data }: AgentItem, locale: Locale) {
   if (typeof credits !== 'number')
     return { amount: '', words: t(partial ? 'agentPartialBilling' : 'agentActualBilling') }
   const words = creditsUnit(credits, locale) + (partial ? ` + ${t('agentPartialBilling')}` : '')
-  return { amount: credits.toLocaleString('en-US'), words }
+  return { amount: grouped(credits), words }
 }
 
 /** The price of one step. */
 export function stepCost(credits: unknown, locale: Locale) {
   if (typeof credits !== 'number') return lookupText('agentActualBilling', locale)
-  return `${credits.toLocaleString('en-US')} ${creditsUnit(credits, locale)}`
+  return `${grouped(credits)} ${creditsUnit(credits, locale)}`
 }
 
 export function argRows({ data }: AgentItem, attachments: AgentAttachment[], locale: Locale) {

@@ -3,6 +3,7 @@ import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
 import type { CastModel } from '@/services/editor/cast/CastModel'
 import type { CastRole, CastSegment } from '@/services/editor/cast/records'
 import { localizedText } from '@/services/speech/voiceLabels'
+import { formatClock } from '@/session/format'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 
@@ -25,10 +26,7 @@ interface Host {
 }
 
 /** Minutes and seconds of a time in milliseconds. */
-export function timeLabel(ms: number) {
-  const seconds = Math.max(0, Math.floor(ms / 1000))
-  return [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':')
-}
+export const timeLabel = (ms: number) => formatClock(ms / 1000)
 
 export const timeRange = ({ bg, eg }: CastSegment) => `${timeLabel(bg)}–${timeLabel(eg)}`
 

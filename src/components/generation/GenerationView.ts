@@ -1,5 +1,5 @@
 import { textOf, type Locale } from '@/i18n/texts'
-import { isUserCancelled } from '@/services/canvas/isUserCancelled'
+import { isUsersWish } from '@/services/canvas/isUserCancelled'
 import type { GenerationDemo } from '@/services/generation/demos'
 import type { GenerationStore } from '@/services/generation/GenerationStore'
 import type { GenerationModel, GenerationRecord, ReferenceSlot } from '@/services/generation/records'
@@ -112,8 +112,7 @@ export class GenerationView extends Model {
     try {
       await action()
     } catch (error) {
-      const ownWish = isUserCancelled(error) || messageOf(error) === 'UPLOAD_CANCELLED'
-      if (!ownWish) this.localError = messageOf(error)
+      if (!isUsersWish(error)) this.localError = messageOf(error)
     }
     // Also after a failure: some videos of a press may have started.
     this.host.loaded()

@@ -3,6 +3,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { writeAlone } from '@/session/writeAlone'
 import type { Coupon } from './coupons'
 import { inviteSignupLink } from './inviteSignupLink'
 import {
@@ -173,14 +174,7 @@ export class AccountExtras extends Model {
     return result
   }
 
-  async #write(path: string, method: HttpMethod, body: RequestBody) {
-    if (this.busy) throw new Error('BUSY')
-    const current = this.#latestWrite.begin()
-    this.busy = true
-    try {
-      return await this.library.api(path, method, body)
-    } finally {
-      if (current()) this.busy = false
-    }
+  #write(path: string, method: HttpMethod, body: RequestBody) {
+    return writeAlone(this, this.#latestWrite, () => this.library.api(path, method, body))
   }
 }

@@ -6,6 +6,7 @@ import { Latest, whileSignedIn } from '@/session/Latest'
 import { Model } from '@/session/Model'
 import type { SessionCredential } from '@/session/records'
 import { runWechatAuthorization } from '@/session/wechatAuthorization'
+import { writeAlone } from '@/session/writeAlone'
 import { RightsLedger } from './RightsLedger'
 
 export type IdentityProvider = 'EMAIL' | 'WECHAT_OPEN'
@@ -136,14 +137,7 @@ export class AccountSecurity extends Model {
   }
 
   async #exclusively(work: () => Promise<unknown>) {
-    if (this.busy) throw new Error('BUSY')
-    const current = this.#latest.begin()
-    this.busy = true
-    try {
-      await work()
-    } finally {
-      if (current()) this.busy = false
-    }
+    await writeAlone(this, this.#latest, work)
   }
 
   #postForm<T>(path: string, fields: object) {

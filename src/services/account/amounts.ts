@@ -2,6 +2,3 @@
 export const hundredths = (amount: number) => (amount / 100).toFixed(2)
 
 export const yuan = (fen: number) => `¥${hundredths(fen)}`
-
-/** A count with its thousands set apart; "—" when there is none. */
-export const grouped = (count: number | null | undefined) => count?.toLocaleString('en-US') ?? '—'

@@ -1,4 +1,5 @@
-import { grouped, hundredths } from './amounts'
+import { grouped } from '@/session/format'
+import { hundredths } from './amounts'
 import type { Translate } from './planTiers'
 import type { LedgerTab } from './RightsLedger'
 

@@ -4,6 +4,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { isId } from '@/session/valueChecks'
 import type { AgentAttachment, AgentConversation, AgentItem, AgentMessage } from './agentRecords'
 import { ConversationEvents } from './ConversationEvents'
 import { historyItems } from './historyItems'
@@ -193,7 +194,7 @@ export class AgentSession extends Model {
   }
 
   attach({ assetId, name }: AgentAttachment) {
-    const usable = Number.isSafeInteger(assetId) && assetId > 0 && name !== ''
+    const usable = isId(assetId) && name !== ''
     const full = this.attachments.length >= MAX_ATTACHMENTS
     if (this.busy || !usable || full || this.attachments.some((held) => held.assetId === assetId)) return
     this.attachments.push({ assetId, name })

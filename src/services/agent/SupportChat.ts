@@ -2,10 +2,10 @@ import { ServiceError } from '@/platform/ServiceError'
 import type { PlatformAdapter, StreamEvent, TransferHandle } from '@/platform/types'
 import { isUserCancelled } from '@/services/canvas/isUserCancelled'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { parseJsonObject } from '@/session/jsonValues'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { parseJsonObject } from './agentRecords'
 import type { SupportFaq, SupportMessage, SupportSession } from './supportRecords'
 
 const GUEST_ID = /^[\w-]{20,128}$/

@@ -1,4 +1,4 @@
-export type JsonObject = Record<string, unknown>
+import { jsonObjectOrEmpty, type JsonObject } from '@/session/jsonValues'
 
 export interface AgentConversation {
   conversationId: string
@@ -78,18 +78,6 @@ export function makeItem(kind: string, fields: Partial<AgentItem> = {}): AgentIt
 /** The steps of a plan. */
 export function stepsOf({ data }: AgentItem) {
   return Array.isArray(data.steps) ? data.steps.map(jsonObjectOrEmpty) : []
-}
-
-export function jsonObjectOrEmpty(value: unknown): JsonObject {
-  return value && typeof value === 'object' && !Array.isArray(value) ? (value as JsonObject) : {}
-}
-
-export function parseJsonObject(text: unknown) {
-  try {
-    return jsonObjectOrEmpty(JSON.parse(typeof text === 'string' ? text : ''))
-  } catch {
-    return {}
-  }
 }
 
 /** The payload of a streamed event, which has to be a JSON object. */

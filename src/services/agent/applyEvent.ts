@@ -1,4 +1,5 @@
-import { idText, makeItem, parseJsonObject, type AgentItem, type JsonObject } from './agentRecords'
+import { type JsonObject, parseJsonObject } from '@/session/jsonValues'
+import { idText, makeItem, type AgentItem } from './agentRecords'
 import type { AgentSession } from './AgentSession'
 
 /** What an event does to the chat; `target` is the item that its turn confirms or redoes. */

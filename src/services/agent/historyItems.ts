@@ -1,8 +1,8 @@
+import { jsonObjectOrEmpty, parseJsonObject } from '@/session/jsonValues'
+import { isId } from '@/session/valueChecks'
 import {
   idText,
-  jsonObjectOrEmpty,
   makeItem,
-  parseJsonObject,
   type AgentAttachment,
   type AgentItem,
   type AgentItemState,
@@ -40,10 +40,7 @@ function userMessage(content: string, toolArgs: unknown) {
   const given = (Array.isArray(attachments) ? attachments : [attachment])
     .map(jsonObjectOrEmpty)
     .map(({ assetId, name }) => ({ assetId, name }))
-    .filter(
-      (entry): entry is AgentAttachment =>
-        Number.isSafeInteger(entry.assetId) && Number(entry.assetId) > 0 && typeof entry.name === 'string',
-    )
+    .filter((entry): entry is AgentAttachment => isId(entry.assetId) && typeof entry.name === 'string')
   const markers = [...content.matchAll(UPLOAD_MARKER)]
   const marked = markers
     .map(([, id, name = '']) => ({ assetId: Number(id), name }))

@@ -1,5 +1,6 @@
 import { uuid4 } from '@/platform/uuid4'
-import { idText, jsonObjectOrEmpty, stepsOf, type AgentItem } from './agentRecords'
+import { jsonObjectOrEmpty } from '@/session/jsonValues'
+import { idText, stepsOf, type AgentItem } from './agentRecords'
 import type { AgentSession } from './AgentSession'
 
 const RERUN_MODES = ['WITH_DOWNSTREAM', 'NODE_ONLY', 'REPAIR_FAILED']

@@ -124,7 +124,7 @@ export class AvatarSpeechTask extends Model {
 
   async #assetOf(taskId: number) {
     const assetId = await this.library.api<number>(`/task/${taskId}/to-asset`, 'POST')
-    return this.library.api<AssetRecord>(`/asset/${assetId}`)
+    return this.library.asset(assetId)
   }
 
   #note(pending: AvatarSpeechSubmission) {

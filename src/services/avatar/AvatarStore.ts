@@ -309,7 +309,7 @@ export class AvatarStore extends Model {
   }
 
   #asset(id: number) {
-    return this.library.api<AssetRecord>(`/asset/${id}`)
+    return this.library.asset(id)
   }
 
   async #addressOf({ originalFileS3Id }: AssetRecord) {

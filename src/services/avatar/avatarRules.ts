@@ -1,4 +1,5 @@
 import { MEGABYTE } from '@/session/format'
+import { parseJsonObject } from '@/session/jsonValues'
 import type { AssetRecord } from '@/session/records'
 
 export const IMAGE_LIMIT = { formats: ['jpg', 'jpeg', 'png', 'webp'], megabytes: 10 }
@@ -17,12 +18,8 @@ export function aspectRatioValue(ratio: string) {
 
 /** Width by height of a picture; nothing when the service hasn't told its size. */
 export function imageShape(image: AssetRecord | undefined) {
-  try {
-    const { width, height } = JSON.parse(image?.mediaInnerParam || '{}')
-    return width > 0 && height > 0 ? width / height : undefined
-  } catch {
-    return undefined
-  }
+  const { width = 0, height = 0 } = parseJsonObject<Record<string, number>>(image?.mediaInnerParam)
+  return width > 0 && height > 0 ? width / height : undefined
 }
 
 /** The ratio that is nearest to a shape; of two equally near ones the earlier. */

@@ -1,7 +1,7 @@
+import { deepCopy } from '@/session/jsonValues'
 import { messageOf } from '@/session/messageOf'
 import { isRefusal, taskIdOf } from '@/session/paidSubmission'
 import { workKey } from '@/session/PaidWorks'
-import { deepCopy } from './boardGraph'
 import { partialRunsPath, runsPath } from './CanvasDrafts'
 import type { CanvasModel } from './CanvasModel'
 import type {

@@ -1,5 +1,6 @@
+import { deepCopy } from '@/session/jsonValues'
 import type { AssetKind, AssetRecord } from '@/session/records'
-import { boundAssetIds, deepCopy, DEFAULT_OUTPUT_PORT, edgeId, nextKey } from './boardGraph'
+import { boundAssetIds, DEFAULT_OUTPUT_PORT, edgeId, nextKey } from './boardGraph'
 import { placeNewNode } from './boardLayout'
 import type { Board, BoardNodeData, CatalogByKey, NodeParams, NodeResource } from './canvasRecords'
 import { checkConnection } from './connections'

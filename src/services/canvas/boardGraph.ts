@@ -3,8 +3,6 @@ import type { Board, BoardEdge, BoardNode, BoardNodeData, CanvasGraph, NodeResou
 /** The only output port of every node. */
 export const DEFAULT_OUTPUT_PORT = 'artifact'
 
-export const deepCopy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
-
 export function edgeId(source: string, target: string, sourcePort?: string, targetPort?: string) {
   return `e_${source}_${sourcePort || DEFAULT_OUTPUT_PORT}__${target}_${targetPort || 'source'}`
 }

@@ -1,5 +1,6 @@
 import { localizedMessage } from '@/i18n/texts'
-import { deepCopy, DEFAULT_OUTPUT_PORT } from './boardGraph'
+import { deepCopy } from '@/session/jsonValues'
+import { DEFAULT_OUTPUT_PORT } from './boardGraph'
 import type { CanvasGraph, GraphEdge, GraphNode, NodeParams, NodeResource } from './canvasRecords'
 
 export interface CanvasTemplate {

@@ -1,4 +1,4 @@
-import { deepCopy } from './boardGraph'
+import { deepCopy } from '@/session/jsonValues'
 import type { CanvasGraph, GraphNode, NodeParams } from './canvasRecords'
 
 const VIDEO_DEFAULTS = {

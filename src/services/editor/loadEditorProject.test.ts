@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
+import { deepCopy } from '@/session/jsonValues'
 import { testEditor } from '@/testing/testEditor'
 import { clampFrame } from './frameGeometry'
 import { loadEditorProject } from './loadEditorProject'
 import { resolveManifestSpeechRange } from './manifestProjection'
 import type { AudioBlock, EditorProject, EditorTask } from './project'
-import { deepCopy, trackFileId, videoFileId } from './projectValues'
+import { trackFileId, videoFileId } from './projectValues'
 import { hasStaleAudio } from './rowText'
 
 const sample = (await testEditor({ rows: 2 }, { editor: undefined })).editor.project!

@@ -1,3 +1,4 @@
+import { deepCopy } from '@/session/jsonValues'
 import { EDITOR_TASK_TYPES } from '@/session/taskTypes'
 import { takeOverMix } from './audioBlocks'
 import type { ManifestV2 } from './manifest'
@@ -18,7 +19,7 @@ import type {
   VideoClip,
   WavInfo,
 } from './project'
-import { deepCopy, isSubtitleOnlyTask, parseJsonField, taskWideVoice, videoFileId } from './projectValues'
+import { isSubtitleOnlyTask, parseJsonField, taskWideVoice, videoFileId } from './projectValues'
 import { loadSubtitleConfig } from './subtitleConfig'
 
 const FINISHED = 1

@@ -1,10 +1,6 @@
+import { deepCopy } from '@/session/jsonValues'
 import { SINGLE_VOICE_TASK_TYPES, SUBTITLE_TRANSLATION } from '@/session/taskTypes'
 import type { AudioBlock, EditorProject, EditorTask, JsonField, SubtitleRow } from './project'
-
-/** A copy of what JSON can hold of a value. */
-export function deepCopy<T>(value: T): T {
-  return JSON.parse(JSON.stringify(value))
-}
 
 /** A field that holds JSON text or the value itself; the fallback when it is absent or empty. */
 export function parseJsonField<T>(value: JsonField | undefined, fallback: T): T {

@@ -33,9 +33,7 @@ export async function uploadReferences(form: GenerationStore, kind: AssetKind, s
   if (!current()) return
   const failed = media.files.find(({ state }) => state !== 'done')
   if (failed) throw new Error(failed.error || 'UPLOAD_FAILED')
-  const assets = await Promise.all(
-    media.files.map(({ assetId }) => library.api<AssetRecord>(`/asset/${assetId}`)),
-  )
+  const assets = await Promise.all(media.files.map(({ assetId }) => library.asset(assetId)))
   if (current()) await addReferences(form, assets, slot)
 }
 

@@ -1,6 +1,7 @@
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { isRefusal } from '@/session/paidSubmission'
 import type { AssetRecord } from '@/session/records'
+import { isId } from '@/session/valueChecks'
 import type { GenerationStore } from './GenerationStore'
 import { maxCount } from './modelRules'
 import type { GenerationTask } from './records'
@@ -9,7 +10,7 @@ import { imageUrls } from './references'
 /** The assets that a task was made with, each once. */
 function assetIdsOf(task: GenerationTask) {
   const ids = [task.refImageAssetId, task.endFrameAssetId, ...referenceIdsOf(task)]
-  return [...new Set(ids)].filter((id): id is number => Number.isInteger(id) && id! > 0)
+  return [...new Set(ids)].filter(isId)
 }
 
 /** Shows in the form what an unconfirmed submission asked for; its references are not fetched again. */
@@ -52,7 +53,7 @@ export async function reuse(form: GenerationStore, task: GenerationTask) {
 /** The asset, or nothing when it was deleted since. */
 async function stillThere(library: AccountLibrary, id: number) {
   try {
-    return [await library.api<AssetRecord>(`/asset/${id}`)]
+    return [await library.asset(id)]
   } catch (error) {
     if (isRefusal(error)) return []
     throw error

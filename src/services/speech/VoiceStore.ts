@@ -4,6 +4,7 @@ import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { VoiceRecord } from '@/session/records'
+import { writeAlone } from '@/session/writeAlone'
 
 export type VoiceTab = 'system' | 'mine'
 export type VoiceOrder = 'lastUsedTime' | 'createTime' | 'name'
@@ -119,7 +120,7 @@ export class VoiceStore extends Model {
   favorite(voice: VoiceRecord) {
     const collected = voice.collected === 1 ? 0 : 1
     const collectCount = Math.max(0, (voice.collectCount ?? 0) + (collected ? 1 : -1))
-    return this.#write(async (current) => {
+    return writeAlone(this, this.#latestWrite, async (current) => {
       const action = collected ? 'collect' : 'unCollect'
       await this.library.api(`/user/timbre/info/${action}?timbreId=${encodeURIComponent(voice.id)}`)
       if (!current()) return
@@ -174,19 +175,8 @@ export class VoiceStore extends Model {
     }
   }
 
-  async #write(write: (current: () => boolean) => Promise<void>) {
-    if (this.busy) throw new Error('BUSY')
-    const current = this.#latestWrite.begin()
-    this.busy = true
-    try {
-      await write(current)
-    } finally {
-      if (current()) this.busy = false
-    }
-  }
-
   #mutate(path: string, method: HttpMethod, body?: RequestBody) {
-    return this.#write(async (current) => {
+    return writeAlone(this, this.#latestWrite, async (current) => {
       await this.library.api(path, method, body)
       if (current()) await this.mine()
     })

@@ -1,3 +1,5 @@
+import { clampValue } from '@/session/clampValue'
+import { parseJsonObject } from '@/session/jsonValues'
 import type { SpeechInput } from '@/session/pendingSpeech'
 import type { VoiceRecord } from '@/session/records'
 import { SPEECH, TRANSLATED_SPEECH } from '@/session/taskTypes'
@@ -78,7 +80,7 @@ export function submissionInput(content: SpeechContent): SpeechInput {
 
 /** The content that a job was made of, but for its voice. What is missing or unreadable takes its default. */
 export function contentOfJob(job: Omit<SpeechInput, 'timbre' | 'rate'>): Omit<SpeechContent, 'voice'> {
-  const settings = parseSettings(job.settings)
+  const settings = parseJsonObject(job.settings)
   const tones = toneMarkersFromSpans(spansIn(settings.emotionSpans))
   return {
     mode: job.taskType === TRANSLATED_SPEECH ? 'translate' : 'direct',
@@ -110,20 +112,12 @@ export function contentOfTask(task: SpeechTask, language: string) {
 export function exactContent(job: SpeechInput): SpeechContent {
   const { timbre: id, language: lang, rate } = job
   const voice = { id, name: '', lang, langName: '', supportsEmotionOverride: true }
-  const markers = markersAtSpans(spansIn(parseSettings(job.settings).emotionSpans))
+  const markers = markersAtSpans(spansIn(parseJsonObject(job.settings).emotionSpans))
   return { ...contentOfJob(job), rate, voice, markers }
 }
 
 /** A speed as its multiple of the normal one. */
 export const speedText = (rate: number) => `${(rate / LEVEL.normal).toFixed(2)}×`
-
-function parseSettings(text = ''): Record<string, unknown> {
-  try {
-    return Object(JSON.parse(text))
-  } catch {
-    return {}
-  }
-}
 
 function spansIn(value: unknown): ToneSpan[] {
   return Array.isArray(value) && value.every((span) => typeof span?.text === 'string') ? value : []
@@ -131,5 +125,5 @@ function spansIn(value: unknown): ToneSpan[] {
 
 function level(value: unknown) {
   if (typeof value !== 'number' || !Number.isFinite(value)) return LEVEL.normal
-  return Math.min(LEVEL.max, Math.max(LEVEL.min, Math.round(value)))
+  return clampValue(Math.round(value), LEVEL.min, LEVEL.max)
 }

@@ -3,6 +3,7 @@ import type { AssetRecord, CostQuote, MediaLimits } from '@/session/records'
 import type { TaskFields } from '@/session/taskQuote'
 import { ERASE, VIDEO_TASKS } from '@/session/taskTypes'
 import type { FreeQuota } from '@/session/TaskWorkbench'
+import { isCredits, isId } from '@/session/valueChecks'
 import { type PaidItem, type PaidOrder, PaidQueue, type PaidRecord } from './PaidQueue'
 
 /** The service's video limits, by task type as text. */
@@ -106,16 +107,11 @@ function isPlayableVideo({ kind, timeSpan }: AssetRecord) {
   return kind === 'video' && Number.isFinite(seconds) && seconds > 0
 }
 
-function isCredits(value: number) {
-  return Number.isSafeInteger(value) && value >= 0
-}
-
 function isBatchItem(item: PaidItem<BatchOrder> | null) {
   if (!item?.asset || !item.params) return false
   const { asset, credits, params, requestId } = item
   return (
-    Number.isSafeInteger(asset.id) &&
-    asset.id > 0 &&
+    isId(asset.id) &&
     typeof requestId === 'string' &&
     isCredits(credits) &&
     VIDEO_TASKS.includes(Number(params.taskType))

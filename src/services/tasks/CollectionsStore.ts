@@ -5,6 +5,7 @@ import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { AssetRecord, WorkRecord } from '@/session/records'
 import { isRetryable } from '@/session/workFailures'
+import { writeAlone } from '@/session/writeAlone'
 
 /** A group of assets; the service calls it a project. */
 export interface ProjectGroup {
@@ -104,7 +105,7 @@ export class CollectionsStore extends Model {
   }
 
   assetDetail(assetId: number) {
-    return this.library.api<AssetRecord>(`/asset/${assetId}`)
+    return this.library.asset(assetId)
   }
 
   /** A temporary address of the asset's file; empty when there is none. */
@@ -198,15 +199,8 @@ export class CollectionsStore extends Model {
     this.error = ''
   }
 
-  async #write(path: string, method: HttpMethod, body?: object) {
-    if (this.busy) throw new Error('BUSY')
-    const current = this.#latestWrite.begin()
-    this.busy = true
-    try {
-      return await this.library.api(path, method, body)
-    } finally {
-      if (current()) this.busy = false
-    }
+  #write(path: string, method: HttpMethod, body?: object) {
+    return writeAlone(this, this.#latestWrite, () => this.library.api(path, method, body))
   }
 }
 

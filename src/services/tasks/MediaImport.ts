@@ -6,6 +6,7 @@ import { inOneTab } from '@/session/inOneTab'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { isFilledText } from '@/session/valueChecks'
 
 /** A local file on its way into the library. */
 export interface ImportFile extends PickedFile {
@@ -243,8 +244,8 @@ function release({ path, previewPath }: Pick<ImportFile, 'path' | 'previewPath'>
 function isStorable(value: unknown): value is ImportFile {
   const file = Object(value) as ImportFile
   return (
-    isText(file.path) &&
-    isText(file.name) &&
+    isFilledText(file.path) &&
+    isFilledText(file.name) &&
     file.name.length <= MAX_NAME &&
     isWhole(file.size, 1) &&
     file.size <= MAX_BYTES &&
@@ -256,10 +257,6 @@ function isStorable(value: unknown): value is ImportFile {
     (file.projectId == null || isWhole(file.projectId, 1)) &&
     isUnfinished(file)
   )
-}
-
-function isText(value: unknown) {
-  return typeof value === 'string' && value !== ''
 }
 
 function isWhole(value: number, least: number) {

@@ -1,6 +1,7 @@
 import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
 import { TOOL_CATALOG } from '@/session/catalog'
 import { MEGABYTE } from '@/session/format'
+import { parseJsonObject } from '@/session/jsonValues'
 import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
 import type { AssetKind, AssetRecord, MediaConstraint } from '@/session/records'
 
@@ -20,12 +21,9 @@ export function toolChoices(kind: string) {
 
 /** Pixels, codec and sample rate, as far as the service knows them. */
 export function mediaInfoLine({ mediaInnerParam }: AssetRecord) {
-  try {
-    const { width, height, codec, sampleRate } = JSON.parse(mediaInnerParam || '{}') ?? {}
-    return [width && height && `${width}×${height}`, codec, sampleRate].filter(Boolean).join(' · ')
-  } catch {
-    return ''
-  }
+  const { width, height, codec, sampleRate } =
+    parseJsonObject<Record<string, string | number>>(mediaInnerParam)
+  return [width && height && `${width}×${height}`, codec, sampleRate].filter(Boolean).join(' · ')
 }
 
 interface PickLimits {

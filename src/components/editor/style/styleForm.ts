@@ -1,7 +1,7 @@
-import { deepCopy } from '@/services/editor/projectValues'
 import { type StyleTemplate, SUBTITLE_TEMPLATES } from '@/services/editor/subtitleTemplates'
 import type { TextStyle } from '@/services/editor/textStyle'
 import { applyTemplateStyle, STYLE_RANGES } from '@/services/editor/textStyles'
+import { deepCopy } from '@/session/jsonValues'
 
 export type StyleEffect = 'stroke' | 'background' | 'shadow'
 

@@ -4,6 +4,7 @@ import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { VoiceRecord } from '@/session/records'
+import { isCredits } from '@/session/valueChecks'
 import {
   buildPayload,
   cloneSamplesOf,
@@ -208,7 +209,7 @@ export class CastModel extends Model implements CastEdits {
         payload,
       )
       if (!current()) return false
-      const isPrice = quote && Number.isSafeInteger(quote.totalCharge) && quote.totalCharge >= 0
+      const isPrice = quote && isCredits(quote.totalCharge)
       if (!isPrice || !this.#stillHolds(payload)) throw new Error('QUOTE_CHANGED')
       this.#quoted = payload
       this.quote = quote

@@ -1,3 +1,4 @@
+import { isId } from '@/session/valueChecks'
 import {
   calculateRenderSpeedWithRange,
   calculateRequiredRenderSpeedWithRange,
@@ -14,8 +15,7 @@ export function applyLegacySynthesisResult(
   { key, rows, start, end, previousAsset }: LegacyTarget,
   { s3Id = 0, audioDurationMs = 0, placementResolution }: SynthesisResult,
 ) {
-  if (!(Number.isSafeInteger(s3Id) && s3Id > 0 && audioDurationMs > 0))
-    throw new Error('EDITOR_SYNTHESIS_INCOMPLETE')
+  if (!(isId(s3Id) && audioDurationMs > 0)) throw new Error('EDITOR_SYNTHESIS_INCOMPLETE')
   const requiredSpeed = calculateRequiredRenderSpeedWithRange([start, end], audioDurationMs)
   if (!placementResolution && requiredSpeed > LEGACY_SPEED_RANGE.max)
     throw new Error('EDITOR_AUDIO_SPEED_LIMIT')

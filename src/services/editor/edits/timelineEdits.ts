@@ -1,7 +1,8 @@
 import { uuid4 } from '@/platform/uuid4'
+import { deepCopy } from '@/session/jsonValues'
 import { playedRange, playingStart } from '../audioBlocks'
 import type { EditorProject, EditorSelectionItem, TimelineKind, TimeRange, VideoClip } from '../project'
-import { deepCopy, rowId } from '../projectValues'
+import { rowId } from '../projectValues'
 import { DEFAULT_OVERLAY_STYLE } from '../textStyles'
 
 /** An item of the timeline: where it lies, and how it is shifted. */

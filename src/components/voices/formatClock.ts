@@ -1,4 +1,0 @@
-export function formatClock(seconds: number) {
-  const whole = Math.max(0, Math.floor(seconds))
-  return [Math.floor(whole / 60), whole % 60].map((part) => String(part).padStart(2, '0')).join(':')
-}
