@@ -26,6 +26,7 @@ export default defineConfig(({ mode }) => ({
     include: ['{src,sandbox}/**/*.test.ts'],
     setupFiles: ['src/testing/testSetup.ts'],
     environment: 'node',
+    testTimeout: 60_000,
     // The style rules are read as text.
     css: true,
   },

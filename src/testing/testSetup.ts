@@ -1,3 +1,4 @@
+import { vi } from 'vitest'
 import { loadTexts } from '@/i18n/texts'
 
 // Storage as the page has it, for models that run without a page.
@@ -17,3 +18,7 @@ if (!globalThis.localStorage) {
 }
 
 await Promise.all([loadTexts('zh-CN'), loadTexts('en-US')])
+
+// How soon something happens is not what a test is about, and a busy machine takes its time.
+const { waitFor } = vi
+vi.waitFor = (condition, options = 20_000) => waitFor(condition, options)

@@ -65,7 +65,7 @@ test('a task is proposed for an uploaded video, followed to its end, and reads t
   await app.agent.uploadAgentMedia()
   const agent = await ask(user, '擦除字幕')
   await confirm('plan')(app)
-  await vi.waitFor(() => expect(card(app, 'plan').state).toBe('success'), 10_000)
+  await vi.waitFor(() => expect(card(app, 'plan').state).toBe('success'))
 
   const chat = () =>
     agent.items.map(({ kind, text, state, taskId, attachments }) => [kind, text, state, taskId, attachments])
@@ -125,7 +125,7 @@ test('a proposed redo that one tab has started is not offered in another', async
   const other = await reloadedApp(user.phone)
   await openChat(other)
   await redo(user.app)
-  await vi.waitFor(() => expect(card(other, 'rerun_proposal').state).toBe('submitted'), 10_000)
+  await vi.waitFor(() => expect(card(other, 'rerun_proposal').state).toBe('submitted'))
   await other.models.agent.refresh()
   expect(card(other, 'rerun_proposal')).toBeUndefined()
   for (const app of [user.app, other]) app.navigation.dispose()

@@ -26,14 +26,14 @@ test('a person joins through a stream that broke off first, and a closed chat op
   service.fault({ method: 'GET', path: '*/events', effect: 'cut', events: 1 })
   await support.open()
   await support.human()
-  await vi.waitFor(() => expect(support.messages.at(-1)?.senderType).toBe('agent'), 10_000)
+  await vi.waitFor(() => expect(support.messages.at(-1)?.senderType).toBe('agent'))
   await support.send('[close]')
-  await vi.waitFor(() => expect(support.closed).toBe(true), 10_000)
+  await vi.waitFor(() => expect(support.closed).toBe(true))
   expect(await support.send('hello?')).toBe(false)
   await support.open()
   expect([support.closed, support.messages]).toEqual([false, []])
   support.close()
-}, 30_000)
+})
 
 test('a chat that is hidden while it opens holds no stream until it is shown', async () => {
   const { app } = await signedInApp()
