@@ -1,16 +1,18 @@
+import { readFile } from 'node:fs/promises'
 import { expect, test } from './app'
 
 const stoppedAt = (video: HTMLVideoElement) => (video.paused ? video.currentTime : 0)
 
-test('a translation with roles is annotated, survives a reload, and is paid as quoted', async ({
+test('a translation with roles is annotated, survives a reload, is paid as quoted and exported', async ({
   app,
   page,
 }) => {
+  test.slow()
   const sheet = page.locator('.native-sheet')
   const speaker = (letter: string) => page.getByRole('article', { name: `说话人 ${letter}` })
   async function openWaitingWork() {
     await page.reload()
-    await page.locator('.work-row').click()
+    await page.locator('.work-row', { hasText: '待标注角色' }).click()
     await app.look('.speaker-card')
   }
 
@@ -59,4 +61,13 @@ test('a translation with roles is annotated, survives a reload, and is paid as q
   expect((await app.service.state(app.phone)).ledger.filter(({ amount }) => amount < 0)).toMatchObject([
     { amount: -price },
   ])
+
+  await page.locator('.work-row').click()
+  await expect(page.locator('.editor-cue').first()).toContainText('大家好。')
+  await page.locator('.editor-loading').waitFor({ state: 'detached' })
+  await app.tap('导出')
+  await app.tap('下载视频')
+  const download = page.waitForEvent('download', { timeout: 120_000 })
+  await page.getByRole('button', { name: '保存到相册' }).click({ timeout: 120_000 })
+  expect(await readFile(await (await download).path(), 'latin1')).toMatch(/^.{4}ftyp(?=.*avc1)(?=.*mp4a)/s)
 })

@@ -16,9 +16,9 @@ export function workState({ status }: WorkRecord) {
 
 /** What the speakers' roles of an unfinished work wait for, by `castStatus`. */
 const CAST_KEYS: Record<number, string> = {
-  0: 'castAwaitingDesc',
-  2: 'castExpiredDesc',
-  3: 'castCancelledDesc',
+  0: 'castAwaiting',
+  2: 'castExpired',
+  3: 'castCancelled',
 }
 
 /** Month, day, hours and minutes of the work's start; empty when unknown. */
@@ -47,8 +47,16 @@ export function workStatusTone(work: WorkRecord) {
 export function workStatusText(work: WorkRecord, locale: string) {
   const cast = castKey(work)
   return cast
-    ? localizedMessage(`workRecords.taskStatus.${cast}`, locale)
+    ? localizedMessage(`workRecords.taskStatus.${cast}Desc`, locale)
     : statusLabel(String(work.status), locale)
+}
+
+/** The state in a word or two. A work that waits for its roles waits for the user, and makes no progress. */
+export function workTag(work: WorkRecord, locale: string) {
+  const { text, tone } = workState(work)
+  const cast = castKey(work)
+  if (cast) return { text: localizedMessage(`myProjects.detail.taskChip.${cast}`, locale), tone }
+  return { text: lookupText(text, locale), tone, progress: work.status === 0 ? work.progress : undefined }
 }
 
 /** Why the work failed, in the user's language where the service gives it. */
