@@ -13,8 +13,8 @@ export class Account extends Feature {
   }))
 
   readonly page: PageRules = {
-    enter: (way) => {
-      if (way === 'go' && this.app.models.flow.owner) void this.app.works.loadAccount()
+    enter: () => {
+      if (this.app.models.flow.owner) void this.app.works.loadAccount()
     },
   }
   readonly extrasPage: PageRules = {

@@ -48,6 +48,8 @@ export class AvatarTool extends Feature {
     const { pending } = avatar.speech
     if (pending) await avatarSpeech.refill(pending.input)
     await avatarSpeech.open()
+    // Speech that was finished while the user was elsewhere need not wait for the next poll.
+    if (pending?.taskId) await runner.background(() => this.#followSpeech())
     runner.schedule()
   }
 
