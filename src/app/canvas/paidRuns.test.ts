@@ -75,6 +75,8 @@ test('with a full storage a canvas can be edited, but no launch is sent', async 
   })
   const full = await openOnlyCanvas(app)
   full.arrange()
+  await openOnlyCanvas(app)
+  expect(full.dirty).toBe(true)
   await full.prepareRun()
   await expect(full.confirmRun()).rejects.toThrow('full')
   expect([full.editable, full.canvas!.version - canvas.canvas!.version, user.account().charges]).toEqual([
@@ -115,6 +117,33 @@ test('a request can be dropped only when the service has turned it down twice, n
   expect(await droppedAfter(lostRecovery, canvas.requotePending)).toBe(false)
   expect(await droppedAfter(canvas.recoverRun, canvas.requotePending)).toBe(true)
   expect((await openOnlyCanvas(await reloadedApp(user.phone))).pending).toBeUndefined()
+})
+
+test('what the service said of a dropped request does not free the next one of another tab', async () => {
+  const { user, service, canvas } = await quoted()
+  service.fault({ method: 'POST', path: '*/runs', effect: 'never-arrives' })
+  await attempt(canvas.confirmRun())
+  await attempt(canvas.recoverRun())
+  service.fault({ method: 'POST', path: '*/quote', effect: 'refuse' })
+  await attempt(canvas.requotePending())
+  canvas.dropPending()
+
+  const other = await openOnlyCanvas(await reloadedApp(user.phone))
+  await Promise.all([canvas.prepareRun(), other.preparePartial('concepts', 'NODE_ONLY')])
+  service.fault({ method: 'POST', path: '*/partial-runs', effect: 'lose-reply' })
+  await attempt(other.confirmRun())
+  await canvas.confirmRun()
+  canvas.dropPending()
+  expect(canvas.pending).toEqual(other.pending)
+})
+
+test('a tab does not pay for a graph that another has saved behind its back', async () => {
+  const { user, canvas } = await quoted()
+  const other = await openOnlyCanvas(await reloadedApp(user.phone))
+  other.updateParams('concepts', { ...other.nodes[0]!.data.params, imageCount: 4 })
+  await other.save()
+  await expect(canvas.prepareRun()).rejects.toThrow('changedElsewhere')
+  expect([canvas.quote, canvas.graph]).toEqual([undefined, other.graph])
 })
 
 test('a stored request that names another path is not taken up', async () => {

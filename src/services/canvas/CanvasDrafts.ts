@@ -1,5 +1,7 @@
+import { markRaw } from 'vue'
 import type { PlatformAdapter } from '@/platform/types'
 import { isUuid4 } from '@/platform/uuid4'
+import { deepCopy } from '@/session/jsonValues'
 import type { CanvasDraft, PendingCanvasRun } from './canvasRecords'
 
 export const runsPath = (canvasId: string) => `/canvas/${canvasId}/runs`
@@ -11,13 +13,18 @@ const pendingKey = (canvasId: string) => `canvas-pending:${canvasId}`
 
 /** What the device keeps of the user's canvases, by canvas id. */
 export class CanvasDrafts {
+  /** Drafts that found the storage full. They last until the page is closed or the session ends. */
+  readonly #unstored = new Map<string, CanvasDraft>()
+
   constructor(
     private readonly platform: PlatformAdapter,
     private readonly owner: () => number,
-  ) {}
+  ) {
+    markRaw(this)
+  }
 
   draft(canvasId: string) {
-    const draft = this.load(draftKey(canvasId)) as CanvasDraft | undefined
+    const draft = this.#unstored.get(canvasId) ?? (this.load(draftKey(canvasId)) as CanvasDraft | undefined)
     const nodes = draft?.graph?.nodes
     const isDraft = Array.isArray(nodes) && nodes.every((node) => typeof node?.key === 'string')
     return isDraft && typeof draft?.name === 'string' ? draft : undefined
@@ -26,12 +33,14 @@ export class CanvasDrafts {
   storeDraft(canvasId: string, draft: CanvasDraft) {
     try {
       this.store(draftKey(canvasId), draft)
+      this.#unstored.delete(canvasId)
     } catch {
-      // The storage is full. The canvas can still be edited, and saved to the service.
+      this.#unstored.set(canvasId, deepCopy(draft))
     }
   }
 
   removeDraft(canvasId: string) {
+    this.#unstored.delete(canvasId)
     this.remove(draftKey(canvasId))
   }
 
@@ -60,8 +69,12 @@ export class CanvasDrafts {
   }
 
   removeAll(canvasId: string) {
-    this.remove(draftKey(canvasId))
+    this.removeDraft(canvasId)
     this.remove(pendingKey(canvasId))
+  }
+
+  clear() {
+    this.#unstored.clear()
   }
 
   private load(key: string) {

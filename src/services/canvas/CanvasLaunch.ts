@@ -41,12 +41,13 @@ export class CanvasLaunch {
 
   async prepareRun(items?: LaunchItem[]) {
     const { model } = this
-    if (await this.#saved()) await this.#quote(runsPath(model.id), { items: items ?? model.launchItems() })
+    if (await model.ensureSaved())
+      await this.#quote(runsPath(model.id), { items: items ?? model.launchItems() })
   }
 
   async preparePartial(startNodeKey: string, mode: PartialMode) {
     const { model } = this
-    if (!(await this.#saved())) return
+    if (!(await model.ensureSaved())) return
     const { run, currentItem } = model
     const base = run && currentItem && { runId: run.id, item: currentItem }
     const request = partialRunRequest(model, model.catalogByKey, { startNodeKey, mode }, base)
@@ -68,6 +69,7 @@ export class CanvasLaunch {
     if (quote.unestimatedNodes > 0) throw new Error('canvas.run.unestimated')
     // Another tab may have left a launch unconfirmed; that one comes first.
     model.pending = drafts.pending(id)
+    model.pendingVerdict = 'unknown'
     if (model.pending) return undefined
 
     // A launch that was dropped may still be on its way; asked for again, it goes under the same key.
@@ -85,7 +87,6 @@ export class CanvasLaunch {
     paid.sending(work, idempotencyKey)
     drafts.storePending(record)
     model.pending = record
-    model.pendingVerdict = 'unknown'
     return model.whileBusy((current) => this.#send(record, quote.quoteToken, current))
   }
 
@@ -123,11 +124,6 @@ export class CanvasLaunch {
     if (!model.pending || model.busy || model.pendingVerdict !== 'dead') return
     model.drafts.removePending(model.pending)
     model.pending = undefined
-  }
-
-  async #saved() {
-    const { model } = this
-    return model.editable && (!model.dirty || (await model.save()))
   }
 
   #quote(endpoint: string, request: QuotedLaunch['request']) {

@@ -135,6 +135,18 @@ test.each([
   }
 })
 
+test('a change that was taken back after its save lost the reply is not run', async () => {
+  const { service, canvas } = await withTemplate('storyboard')
+  await canvas.save()
+  setParam(canvas, 'concepts', { imageCount: 4 })
+  service.fault({ method: 'PUT', path: '/canvas/*', effect: 'lose-reply' })
+  await expect(canvas.save()).rejects.toThrow()
+  setParam(canvas, 'concepts', { imageCount: 1 })
+  await canvas.prepareRun()
+  await canvas.confirmRun()
+  expect([canvas.run?.canvasVersion, canvas.historical]).toEqual([3, false])
+})
+
 test('of two canvases that are opened in a row the second stays', async () => {
   const { user, service, canvas } = await withTemplate('storyboard')
   await canvas.save()

@@ -235,6 +235,7 @@ export class CanvasModel extends Model {
   clear() {
     this.#leaveCanvas()
     this.#ownerId = 0
+    this.drafts.clear()
     Object.assign(this, { canvases: [], catalog: [], launchRequested: '' })
     Object.assign(this, { loading: false, busy: false, editing: false })
   }
@@ -289,6 +290,7 @@ export class CanvasModel extends Model {
   ) => this.#edit(() => edits.configureResource(this, key, { name, bindingMode, batchMode }))
   arrange = () => this.#edit(() => void (this.nodes = arrangeNodes(this)))
   save = () => this.#saving.save()
+  ensureSaved = () => this.#saving.ensureSaved()
 
   launchItems = () => launchItems(this, this.catalogByKey)
   prepareRun = (items?: LaunchItem[]) => this.#launch.prepareRun(items)

@@ -2,6 +2,7 @@ import { messageOf } from '@/session/messageOf'
 import { isRefusal } from '@/session/paidSubmission'
 import type { CanvasModel } from './CanvasModel'
 import type { CanvasRecord, RecordId, SentCanvas } from './canvasRecords'
+import { NodeFault } from './NodeFault'
 import { validateGraph } from './validateGraph'
 
 /** The stored canvas is the one that this device sent. */
@@ -23,7 +24,7 @@ export class CanvasSaving {
     if (!sameCanvas() || !model.editable) return false
     if (model.draftConflict) throw new Error('CANVAS_DRAFT_CONFLICT')
     const issue = validateGraph(model.graph, model.catalogByKey)
-    if (issue) throw new Error(issue.messageKey)
+    if (issue) throw new NodeFault(issue.messageKey, issue.nodeKey)
     model.error = ''
     return model.whileBusy(async (current) => {
       try {
@@ -35,6 +36,19 @@ export class CanvasSaving {
       }
       return current()
     })
+  }
+
+  /** A run executes the stored graph, so it must be the one on the board. Gives false as `save` does. */
+  async ensureSaved() {
+    const { model } = this
+    if (!model.editable) return false
+    if (model.dirty || this.sent) return this.save()
+    const sameCanvas = model.follow()
+    const { version } = await model.whileBusy(() => this.#read())
+    if (!sameCanvas()) return false
+    if (version === model.canvas?.version) return true
+    await model.open(model.id)
+    throw new Error('canvas.editor.changedElsewhere')
   }
 
   async #send(current: () => boolean) {
