@@ -16,7 +16,15 @@ async function newCanvas(app: App) {
 
 async function addNode(app: App, name: string) {
   await app.tap('添加节点')
+  await app.look('.palette')
   await tapInSheet(app.page, name)
+}
+
+async function drag({ mouse }: Page, { x, y }: { x: number; y: number }) {
+  await mouse.move(x + 60, y + 60)
+  await mouse.down()
+  await mouse.move(x + 90, y + 140, { steps: 4 })
+  await mouse.up()
 }
 
 async function quote(app: App) {
@@ -50,6 +58,7 @@ test('a canvas is built by finger, and run through a pick to a video', async ({ 
   await tapInSheet(page, '关闭')
 
   await page.locator('.port-out').first().tap()
+  await app.look('.connect-hint')
   await page.locator('[data-node=step2]').tap()
   await app.look('.refusal')
   await tapInSheet(page, '参考图')
@@ -94,14 +103,8 @@ test('a canvas is built by mouse; its lost launch is found after a reload, and w
   await tapInSheet(page, '源素材')
   await tapInSheet(page, '关闭')
 
-  const drag = async ({ x, y }: { x: number; y: number }) => {
-    await page.mouse.move(x + 60, y + 60)
-    await page.mouse.down()
-    await page.mouse.move(x + 90, y + 140, { steps: 4 })
-    await page.mouse.up()
-  }
   const before = await boxOf(page, 'step1')
-  await drag(before)
+  await drag(page, before)
   expect(await boxOf(page, 'step1')).toMatchObject({ x: before.x + 30, y: before.y + 80 })
   await expect(topSheet(page)).toBeHidden()
 
@@ -119,9 +122,54 @@ test('a canvas is built by mouse; its lost launch is found after a reload, and w
 
   await tapInSheet(page, '框选擦除区域')
   await tapInSheet(page, '手动选框')
-  await drag((await page.locator('.native-region-touch').boundingBox())!)
+  await drag(page, (await page.locator('.native-region-touch').boundingBox())!)
   await tapInSheet(page, '确认')
   await expectOutputToPlay(page)
   const { ledger } = await app.service.state(app.phone)
   expect(ledger.filter(({ amount }) => amount < 0)).toHaveLength(1)
+})
+
+test('a draft that another device has overtaken is left as it is until it is discarded', async ({
+  app,
+  page,
+}) => {
+  await app.open()
+  await app.signIn()
+  await app.openTool('创作画布')
+  await page.locator('.canvas-template').first().click()
+  await addNode(app, '智能擦除')
+  await tapInSheet(page, '关闭')
+  await app.tap('保存')
+  await expect(page.locator('.page-error')).toContainText('「智能擦除」')
+  await app.look('.canvas-node.faulty')
+  await page.locator('.faulty .node-body').click()
+  await tapInSheet(page, '删除节点')
+  await tapInSheet(page, '确认')
+
+  const created = page.waitForResponse(
+    (reply) => reply.request().method() === 'POST' && reply.url().endsWith('/canvas'),
+  )
+  await app.tap('保存')
+  const reply = await created
+  await page.getByRole('button', { name: '已保存' }).waitFor()
+  await page.locator('.canvas-name').fill('这台手机的')
+  await page.request.put(`${reply.url()}/${(await reply.json()).result}`, {
+    headers: reply.request().headers(),
+    data: { ...reply.request().postDataJSON(), name: '别处的', version: 1 },
+  })
+  await app.tap('我的画布')
+  await app.tap('编辑')
+  await app.look('.editor-notices .pending-card')
+
+  await expect(page.locator('.canvas-toolbar :is(input, .outline, .primary):enabled')).toHaveCount(0)
+  await drag(page, await boxOf(page, 'motion'))
+  await page.locator('[data-node=motion]').click()
+  await expect(page.getByLabel('画面描述')).toBeDisabled()
+  await tapInSheet(page, '关闭')
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).toContain('这台手机的')
+
+  await app.tap('放弃草稿，载入云端版本')
+  await expect(page.locator('.canvas-name:enabled')).toHaveValue('别处的')
+  await app.tap('运行记录')
+  await app.look('.native-sheet .empty-state')
 })

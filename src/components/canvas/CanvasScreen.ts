@@ -1,9 +1,11 @@
 import { errorText } from '@/app/errorText'
 import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
+import { parseGraph } from '@/services/canvas/boardGraph'
 import type { CanvasModel } from '@/services/canvas/CanvasModel'
-import type { BoardNode, NodeSettings } from '@/services/canvas/canvasRecords'
+import type { BoardNode, CanvasRun, NodeSettings } from '@/services/canvas/canvasRecords'
 import { isUserCancelled } from '@/services/canvas/isUserCancelled'
+import { NodeFault } from '@/services/canvas/NodeFault'
 import { capabilityLabelKey } from '@/services/canvas/nodeGlyphs'
 import { knownText } from '@/services/canvas/params/paramFields'
 import { ReferenceRefusal } from '@/services/generation/referenceRules'
@@ -26,6 +28,8 @@ const FLAT_KEYS: Record<string, string> = {
 export class CanvasScreen extends Model {
   /** The text of the last action that failed. */
   error = ''
+  /** The key of the node that this failure means. */
+  faultyKey = ''
   /** The key of the node whose sheet is open. */
   selectedKey = ''
   /** The page is mounted. */
@@ -74,6 +78,13 @@ export class CanvasScreen extends Model {
 
   portLabel = (key = 'source') => knownText(`canvas.port.${key}`, this.message) ?? key
 
+  /** A partial run counts its own steps only, and says so. */
+  progressOf({ finishedNodes: done, totalNodes: total, graphJson }: CanvasRun) {
+    const steps = parseGraph(graphJson)?.nodes?.filter(({ kind }) => kind === 'capability') ?? []
+    const isPartial = total > 0 && total < steps.length
+    return this.message(isPartial ? 'canvas.partial.progress' : 'canvas.run.cellProgress', { done, total })
+  }
+
   /** Runs an action of the user and tells of its failure; gives its result, or nothing when it failed. */
   async attempt<T>(action: () => T | Promise<T>) {
     this.error = ''
@@ -82,6 +93,7 @@ export class CanvasScreen extends Model {
     } catch (error) {
       if (!this.alive || isUserCancelled(error) || messageOf(error) === 'UPLOAD_CANCELLED') return undefined
       this.error = this.errorText(error)
+      this.faultyKey = error instanceof NodeFault ? error.nodeKey : ''
       toast(this.error)
       return undefined
     }
@@ -98,9 +110,10 @@ export class CanvasScreen extends Model {
     if (Object.hasOwn(FLAT_KEYS, message)) return this.t(FLAT_KEYS[message]!)
     const key = Object.hasOwn(MESSAGE_KEYS, message) ? MESSAGE_KEYS[message]! : message
     if (!key.startsWith('canvas.')) return errorText(error, this.locale)
-    return this.message(key, {
-      name: this.nodeTitle(this.selected),
-      count: this.canvas.quote?.unestimatedNodes ?? 0,
-    })
+    const faulty = error instanceof NodeFault ? this.node(error.nodeKey) : undefined
+    const name = this.nodeTitle(faulty ?? this.selected)
+    const text = this.message(key, { name, count: this.canvas.quote?.unestimatedNodes ?? 0 })
+    const namesNode = this.message(key).includes('{name}')
+    return faulty && !namesNode ? this.message('canvas.editor.nodeFault', { name, text }) : text
   }
 }

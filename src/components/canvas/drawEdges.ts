@@ -1,26 +1,16 @@
-import type { Board, BoardNode, BoardSize } from '@/services/canvas/canvasRecords'
+import type { BoardEdge, BoardSize } from '@/services/canvas/canvasRecords'
 import type { BoardBox, BoardViewport } from './BoardViewport'
 
 export const EDGE_COLOR = '#a69b90'
 const LEAST_BEND = 28
 const ARROW = { length: 7, spread: 4 }
 
-export const hasOutput = ({ data }: BoardNode) =>
-  Boolean(data.mediaUrl || data.images?.length || data.artifacts?.length)
-
-/** Where a node is drawn, in world units; one with an output has room for its picture. */
-export function boardBox(node: BoardNode): BoardBox {
-  return {
-    ...node.position,
-    ...(hasOutput(node) ? { width: 264, height: 360 } : { width: 240, height: 132 }),
-  }
-}
-
 /** Draws each edge as a curve with an arrowhead, in the device's own pixels. */
 export function drawEdges(
   context: CanvasRenderingContext2D,
   size: BoardSize,
-  board: Board,
+  edges: BoardEdge[],
+  boxes: ReadonlyMap<string, BoardBox>,
   viewport: BoardViewport,
 ) {
   const { canvas } = context
@@ -32,8 +22,7 @@ export function drawEdges(
   context.lineWidth = 2
   context.strokeStyle = EDGE_COLOR
 
-  const boxes = new Map(board.nodes.map((node) => [node.id, boardBox(node)]))
-  for (const edge of board.edges) {
+  for (const edge of edges) {
     const [source, target] = [boxes.get(edge.source), boxes.get(edge.target)]
     if (!source || !target) continue
     const from = viewport.screen({ x: source.x + source.width, y: source.y + source.height / 2 })

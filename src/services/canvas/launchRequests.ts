@@ -10,6 +10,7 @@ import type {
   RecordId,
 } from './canvasRecords'
 import { downstreamOf, nodeInputPorts } from './connections'
+import { NodeFault } from './NodeFault'
 
 /** The item of an earlier run whose outputs a partial run builds on. */
 export interface BaseItem {
@@ -25,10 +26,10 @@ const firstAssets = (nodes: BoardNode[]): LaunchItem['inputAssetIds'] =>
 /** One item for each asset of the batch node. */
 export function launchItems(board: Board, catalog: CatalogByKey): LaunchItem[] {
   const resources = resourceNodes(board)
-  for (const { data } of resources) {
+  for (const { id, data } of resources) {
     const count = boundAssetIds(data).length
     if (!count || (data.resource?.batchMode === 'single' && count > 1))
-      throw new Error('canvas.resource.needBinding')
+      throw new NodeFault('canvas.resource.needBinding', id)
   }
   const inputAssetIds = firstAssets(resources)
   const batch =
@@ -77,8 +78,11 @@ export function partialRunRequest(
   base?: BaseItem,
 ): PartialRunRequest {
   const { resources, reusesSteps } = partialScope(board, startNodeKey, mode)
-  if (resources.some(({ data }) => boundAssetIds(data).length !== 1))
-    throw new Error('canvas.partial.singleAssetOnly')
+  for (const { id, data } of resources) {
+    const count = boundAssetIds(data).length
+    if (!count) throw new NodeFault('canvas.resource.needBinding', id)
+    if (count > 1) throw new NodeFault('canvas.partial.singleAssetOnly', id)
+  }
   const direct = { inputAssetIds: firstAssets(resources) }
   if (!base) return { startNodeKey, mode, item: reusesSteps ? singleAssetItem(board) : direct }
   const item = reusesSteps ? itemOfBase(launchItems(board, catalog), base.item) : direct
@@ -95,10 +99,9 @@ function itemOfBase(items: LaunchItem[], { primaryAssetId }: CanvasRunItem) {
 
 function singleAssetItem(board: Board): LaunchItem {
   const resources = resourceNodes(board)
-  if (
-    resources.some(({ data }) => data.resource?.bindingMode === 'runtime' && boundAssetIds(data).length > 1)
-  ) {
-    throw new Error('canvas.partial.singleAssetOnly')
-  }
+  const batch = resources.find(
+    ({ data }) => data.resource?.bindingMode === 'runtime' && boundAssetIds(data).length > 1,
+  )
+  if (batch) throw new NodeFault('canvas.partial.singleAssetOnly', batch.id)
   return { inputAssetIds: firstAssets(resources.filter(({ data }) => boundAssetIds(data).length === 1)) }
 }
