@@ -13,6 +13,13 @@ const LOOK_AHEAD_MS = 700
 
 const keyOf = ({ path, startMs, sourceMs, speed }: Shot) => `${path} ${startMs} ${sourceMs} ${speed}`
 
+/** The shots that begin at the next cut, when that is near. */
+function afterNextCut(shots: Shot[], ms: number) {
+  const near = shots.filter(({ startMs }) => startMs > ms && startMs <= ms + LOOK_AHEAD_MS)
+  const cutMs = Math.min(...near.map(({ startMs }) => startMs))
+  return visibleShots(near, cutMs)
+}
+
 /** The video frames of a job by time, with a decoder for each shot in sight. */
 export class Reel {
   readonly #readers = new Map<string, FrameReader>()
@@ -22,7 +29,7 @@ export class Reel {
   /** What is seen at a time, the lowest first. The frames live until the next call. */
   layersAt(shots: Shot[], ms: number): Promise<Layer[]> {
     const visible = visibleShots(shots, ms)
-    const coming = visibleShots(shots, ms + LOOK_AHEAD_MS).filter(({ startMs }) => startMs > ms)
+    const coming = afterNextCut(shots, ms)
     this.keepOnly([...visible, ...coming])
     for (const shot of coming) {
       // A failure is met again when the shot is due.
