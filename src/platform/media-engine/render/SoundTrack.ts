@@ -6,6 +6,8 @@ const BITRATE = 192_000
 const PACKET_FRAMES = 1024
 /** An encoder adds a few packets of its own. */
 const SPARE_PACKETS = 16
+/** While a block is mixed, the pictures' encoder is not fed: it must be over before that runs dry. */
+const BLOCK_FRAMES = 2 * PACKET_FRAMES
 
 /** The mixed sound of a file that is being written, as AAC. */
 export class SoundTrack {
@@ -35,8 +37,11 @@ export class SoundTrack {
   }
 
   async writeSecond() {
-    const frames = Math.min(MIX_RATE, this.#frames - this.#written)
-    if (!frames) return
+    const end = Math.min(this.#frames, this.#written + MIX_RATE)
+    while (this.#written < end) await this.#write(Math.min(BLOCK_FRAMES, end - this.#written))
+  }
+
+  async #write(frames: number) {
     const data = new Float32Array(2 * frames)
     for (const [channel, samples] of (await this.mixer.next(frames)).entries())
       data.set(samples, channel * frames)

@@ -1,7 +1,8 @@
 import { BufferTarget, StreamTarget, type StreamTargetChunk } from 'mediabunny'
 import type { MediaPlace } from '../../mediaFiles'
 
-const CHUNK_BYTES = 2 * 1024 * 1024
+/** Small enough that writing one holds no frame up. */
+const CHUNK_BYTES = 256 * 1024
 
 /** Offered to workers only. */
 interface WorkerFileHandle extends FileSystemFileHandle {

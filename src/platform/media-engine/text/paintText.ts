@@ -40,22 +40,22 @@ export function paintText(
   const box = reach(item, layout.block, toSurface, surface)
   const toBox = new DOMMatrix().translate(-box.x, -box.y).multiply(toSurface)
 
-  const letters = newContext(box)
+  const context = newContext(box)
+  if (isVisible(item.backgroundColor)) paintBackground(context, item, layout.block, toBox)
+  // Outline and fill cast one shadow together, and only for that do they need a canvas of their own.
+  const letters = isVisible(item.shadowColor) ? newContext(box) : context
   letters.setTransform(toBox)
   useFont(letters, item, families)
   paintLetters(letters, item, layout)
-
-  const context = newContext(box)
-  if (isVisible(item.backgroundColor)) paintBackground(context, item, layout.block, toBox)
-  if (isVisible(item.shadowColor)) {
+  if (letters !== context) {
     // A canvas neither scales nor turns its shadows.
     const offset = toBox.transformPoint({ x: item.shadowX, y: item.shadowY, w: 0 })
     context.shadowColor = item.shadowColor
     context.shadowBlur = item.shadowBlur * scale
     context.shadowOffsetX = offset.x
     context.shadowOffsetY = offset.y
+    context.drawImage(letters.canvas, 0, 0)
   }
-  context.drawImage(letters.canvas, 0, 0)
   return { ...box, context }
 }
 
@@ -74,8 +74,9 @@ function useFont(
 function reach(item: CompositionText, block: Box, toSurface: DOMMatrix, surface: Size): Box {
   const shadow = 2 * item.shadowBlur + Math.hypot(item.shadowX, item.shadowY)
   const rim = item.fontSize * OVERHANG + item.strokeWidth / 2 + shadow
-  const corners = [block.x - rim, block.x + block.width + rim].flatMap((x) =>
-    [block.y - rim, block.y + block.height + rim].map((y) => toSurface.transformPoint({ x, y })),
+  const [aside, above] = [Math.max(1, rim - item.paddingX), Math.max(1, rim - item.paddingY)]
+  const corners = [block.x - aside, block.x + block.width + aside].flatMap((x) =>
+    [block.y - above, block.y + block.height + above].map((y) => toSurface.transformPoint({ x, y })),
   )
   const span = (axis: 'x' | 'y', room: number) => {
     const values = corners.map((corner) => corner[axis])
