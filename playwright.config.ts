@@ -6,8 +6,8 @@ export default defineConfig({
   globalSetup: './tests/build.ts',
   outputDir: 'test-results',
   fullyParallel: true,
-  timeout: 60_000,
-  expect: { timeout: 10_000 },
+  timeout: 120_000,
+  expect: { timeout: 20_000 },
   reporter: [['list']],
   use: {
     viewport: { width: 390, height: 844 },

@@ -4,9 +4,9 @@ import { expect, test } from './app'
 test('the microphone is recorded as a WAV that can be graded', async ({ page }, { workerIndex }) => {
   // A development server serves single modules, so the test gets the very recorder that the page has.
   const port = 4300 + workerIndex
-  const server = await createServer({ logLevel: 'error', server: { port, strictPort: true, hmr: false } })
+  const server = await createServer({ logLevel: 'error', server: { port, hmr: false } })
   await server.listen()
-  await page.goto(`http://localhost:${port}`)
+  await page.goto(server.resolvedUrls!.local[0]!)
   const [media, grade] = await page.evaluate(async (address) => {
     const module = (await import(address)) as typeof import('../src/platform/devicePlatform')
     const { recordAudio, inspectAudio } = module.devicePlatform
