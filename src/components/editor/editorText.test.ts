@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { editorErrorText } from './editorText'
+import { editorErrorText, typedMs } from './editorText'
 
 test.each([
   ['EDITOR_DOCUMENT_EXPORT_FAILED', 'File could not be saved'],
@@ -13,4 +13,8 @@ test.each([
   ['INVALID_VOICE_LANGUAGE', 'The edit result is unconfirmed'],
 ])('%s reads "%s…"', (message, start) => {
   expect(editorErrorText(message, 'en-US').slice(0, start.length)).toBe(start)
+})
+
+test('typed seconds are exact, so the very end of a video can be named', () => {
+  expect(typedMs('8.05')).toBe(8050)
 })

@@ -1,5 +1,6 @@
 import type { EditorSession } from '@/services/editor/EditorSession'
 import type { TimeRange } from '@/services/editor/project'
+import { typedMs } from '../editorText'
 
 /** Sets the start (side 0) or the end (side 1) of an overlay to typed seconds. */
 export function setOverlayTime(editor: EditorSession, id: string, side: 0 | 1, seconds: string) {
@@ -7,7 +8,7 @@ export function setOverlayTime(editor: EditorSession, id: string, side: 0 | 1, s
     const overlay = overlays.find((other) => other.id === id)
     if (!overlay) return
     const range: TimeRange = [...overlay.timeRange]
-    range[side] = 1000 * Number(seconds)
+    range[side] = typedMs(seconds)
     const [start, end] = range
     if (!seconds.trim() || !(start >= 0 && end > start && end <= duration))
       throw new Error('EDITOR_RANGE_INVALID')
