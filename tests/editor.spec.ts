@@ -39,6 +39,7 @@ test('a translation is corrected, dubbed again and styled, and the saved video h
   await app.tap('确认更新配音')
   await expect(page.getByRole('button', { name: '查询状态' })).toBeVisible()
   await openWork(app)
+  await app.look('.native-sheet')
   await app.tap('查询状态')
   await expect(page.locator('.dubbing-bar')).toContainText('配音与字幕一致')
   const [, newEnd] = await times()
@@ -79,9 +80,47 @@ test('a translation is corrected, dubbed again and styled, and the saved video h
   expect(await charges()).toBe(chargesBefore + 1)
 })
 
+test('on a small phone a row is typed in above the keyboard, and every sheet can be read', async ({
+  app,
+  page,
+}) => {
+  await page.setViewportSize({ width: 360, height: 640 })
+  await app.open({ theme: 'dark' })
+  await app.signIn()
+  await app.service.control('projects', { phone: app.phone, taskType: 17, seconds: 12 })
+  await openWork(app)
+
+  await page.locator('.editor-cue-text').first().click()
+  const field = page.getByRole('textbox', { name: '字幕 2' })
+  await field.click()
+  await page.setViewportSize({ width: 360, height: 340 })
+  await expect(field).toBeInViewport({ ratio: 1 })
+  await app.tap('完成')
+  await page.setViewportSize({ width: 360, height: 640 })
+
+  const lookAndClose = async (button: string | RegExp, shown: string) => {
+    await app.tap(button)
+    await app.look(shown)
+    await app.tap('关闭')
+  }
+  await lookAndClose(/^调整/, '.row-volume')
+  await lookAndClose('更多操作', '.action-tiles')
+  await app.tap('更多操作 2')
+  await app.look('.row-actions')
+  await lookAndClose('拆分', '.split-text')
+
+  await openPane(app, '花字')
+  await app.tap('添加花字')
+  await app.tap('样式')
+  await app.tap('自定义样式')
+  await app.look('.custom-style')
+  await lookAndClose(/^颜色/, '.color-area')
+  await lookAndClose(/^自动/, '.font-row')
+})
+
 async function openWork({ page }: App) {
   await page.reload()
-  await page.locator('.work-row').click()
+  await page.locator('.work-row').first().click()
   await page.locator('.editor-cue').first().waitFor()
   await page.locator('.editor-loading').waitFor({ state: 'detached' })
 }
