@@ -95,14 +95,14 @@ export class AccountLibrary extends Model {
   }
 
   /** A request that a guest may make too. */
-  async browse<T = unknown>(path: string, method: HttpMethod = 'GET', body?: RequestBody) {
-    return (await this.#request<T>(path, method, body)).result
+  async browse<T = unknown>(path: string, method: HttpMethod = 'GET', body?: RequestBody, form = false) {
+    return (await this.#request<T>(path, method, body, form)).result
   }
 
-  async #request<T>(path: string, method: HttpMethod, body: RequestBody) {
+  async #request<T>(path: string, method: HttpMethod, body: RequestBody, form = false) {
     const { token } = this.session()
     const signedIn = whileSignedIn(this.session)
-    const reply = await this.platform.request<T>(path, method, body, token, false)
+    const reply = await this.platform.request<T>(path, method, body, token, form)
     if (!signedIn()) throw new Error('SESSION_CHANGED')
     if (reply.code !== 0) throw new ServiceError(reply.code, reply.message)
     return reply

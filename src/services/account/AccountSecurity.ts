@@ -1,8 +1,7 @@
-import { ServiceError } from '@/platform/ServiceError'
-import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
+import type { PlatformAdapter } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { isCode, isStrongPassword } from '@/session/entryRules'
-import { Latest, whileSignedIn } from '@/session/Latest'
+import { Latest } from '@/session/Latest'
 import { Model } from '@/session/Model'
 import type { SessionCredential } from '@/session/records'
 import { runWechatAuthorization } from '@/session/wechatAuthorization'
@@ -49,9 +48,10 @@ export class AccountSecurity extends Model {
   }
 
   async loadCapabilities() {
-    this.capabilities = await this.#request('/login/capabilities')
+    this.capabilities = await this.library.browse('/login/capabilities')
     this.wechatAvailable =
-      Boolean(this.platform.wechatAuthorize) && (await this.#request<boolean>('/wechat/app/capabilities'))
+      Boolean(this.platform.wechatAuthorize) &&
+      (await this.library.browse<boolean>('/wechat/app/capabilities'))
   }
 
   /** Whether the account keeps a way to sign in without this one. */
@@ -91,7 +91,7 @@ export class AccountSecurity extends Model {
     await this.#exclusively(async () => {
       await runWechatAuthorization(
         purpose,
-        (path, method, body) => this.#request(path, method, body),
+        (path, method, body) => this.library.browse(path, method, body),
         this.platform.wechatAuthorize,
         () => this.session().token,
       )
@@ -120,10 +120,10 @@ export class AccountSecurity extends Model {
   }
 
   #sendCode(kind: CodeKind, target: string) {
-    if (kind === 'set') return this.#request('/login/sendSetPasswordCode', 'POST')
-    if (kind === 'cancelEmail') return this.#request('/user/sendCancelAccountEmailCode', 'POST')
+    if (kind === 'set') return this.library.browse('/login/sendSetPasswordCode', 'POST')
+    if (kind === 'cancelEmail') return this.library.browse('/user/sendCancelAccountEmailCode', 'POST')
     if (kind === 'bindEmail') return this.#postForm('/user/sendBindEmailCode', { email: target })
-    return this.#request('/user/sendCode', 'POST', { phone: target, codeType: kind })
+    return this.library.browse('/user/sendCode', 'POST', { phone: target, codeType: kind })
   }
 
   /** A change that ends the token it was sent with and answers with a fresh one. */
@@ -141,15 +141,7 @@ export class AccountSecurity extends Model {
   }
 
   #postForm<T>(path: string, fields: object) {
-    return this.#request<T>(path, 'POST', fields, true)
-  }
-
-  async #request<T>(path: string, method: HttpMethod = 'GET', body?: RequestBody, form = false) {
-    const signedIn = whileSignedIn(this.session)
-    const reply = await this.platform.request<T>(path, method, body, this.session().token, form)
-    if (!signedIn()) throw new Error('SESSION_CHANGED')
-    if (reply.code !== 0) throw new ServiceError(reply.code, reply.message)
-    return reply.result
+    return this.library.browse<T>(path, 'POST', fields, true)
   }
 }
 

@@ -152,7 +152,7 @@ export class AvatarStore extends Model {
   async upload(kind: AvatarMedia) {
     if (this.locked) throw new Error('BUSY')
     const assetId = await this.media.uploadOne(kind, kind === 'image' ? checkImage : this.#checkAudio)
-    await this.select(await this.#asset(assetId), kind)
+    await this.select(await this.library.asset(assetId), kind)
   }
 
   async clearImage() {
@@ -288,8 +288,8 @@ export class AvatarStore extends Model {
     this.prompt = pending.prompt ?? ''
     this.promptMode = this.prompt ? 'custom' : 'default'
     const [image, audio] = await Promise.all([
-      this.#asset(pending.imageAssetId),
-      this.#asset(pending.audioAssetId),
+      this.library.asset(pending.imageAssetId),
+      this.library.asset(pending.audioAssetId),
     ])
     const imageUrl = await this.#addressOf(image)
     if (this.video.pending?.idempotencyKey !== pending.idempotencyKey) return
@@ -306,10 +306,6 @@ export class AvatarStore extends Model {
 
   readonly #checkAudio = ({ size }: { size: number }) => {
     if (size > this.maxAudioSizeMB * MEGABYTE) throw new Error('INVALID_AUDIO')
-  }
-
-  #asset(id: number) {
-    return this.library.asset(id)
   }
 
   async #addressOf({ originalFileS3Id }: AssetRecord) {
