@@ -1,3 +1,4 @@
+import { HOUR } from './clock.ts'
 import type { Asset, TaskPlan, User } from './records.ts'
 import type { ServiceLanguage } from './refusals.ts'
 import type { Sandbox } from './Sandbox.ts'
@@ -5,7 +6,6 @@ import type { Sandbox } from './Sandbox.ts'
 export type Names = [zh: string, en: string]
 export type Outcome = 'done' | 'running' | 'failed' | 'awaiting' | 'expired' | 'cancelled'
 
-export const HOUR = 3600_000
 /** How long ago a seeded account was opened. */
 export const SEED_AGE = 60 * 24 * HOUR
 

@@ -1,3 +1,4 @@
+import { ERASE } from '../src/session/taskTypes.ts'
 import { serviceDay, type TaskClock } from './clock.ts'
 import type { Credits } from './Credits.ts'
 import type { Input } from './Input.ts'
@@ -8,7 +9,6 @@ const SHORTEST = 8000
 const LONGEST = 15_000
 const ROLE_DETECTION = 3000
 const DAILY_ERASES = 20
-const ERASE = 12
 export const AWAITING_ROLES = 0
 
 const FAILURE = {

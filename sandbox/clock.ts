@@ -1,3 +1,6 @@
+export const HOUR = 3600_000
+export const DAY = 24 * HOUR
+
 /** Time that tasks and cooldowns live by; it can run faster than the day. */
 export class TaskClock {
   #elapsed = 0
@@ -22,7 +25,7 @@ export class TaskClock {
   }
 }
 
-const EIGHT_HOURS = 8 * 3600_000
+const EIGHT_HOURS = 8 * HOUR
 
 /** The service writes times as "2026-03-01 09:30:00", in UTC+8. */
 export function serviceTime(milliseconds: number) {

@@ -1,4 +1,5 @@
 import type { AssetRecord, WorkRecord } from '../src/session/records.ts'
+import { SPEECH_TASKS } from '../src/session/taskTypes.ts'
 import { serviceTime } from './clock.ts'
 import type { Asset, Task, User } from './records.ts'
 import type { ServiceLanguage } from './refusals.ts'
@@ -24,7 +25,7 @@ export function describeTask(
   const { plan } = task
   const failure =
     task.failure && language === 'en' ? { ...task.failure, message: task.failure.messageEn! } : task.failure
-  const isSpeech = plan.taskType === 2 || plan.taskType === 23
+  const isSpeech = SPEECH_TASKS.includes(plan.taskType)
   const record: WorkRecord = {
     id: task.id,
     assetId: plan.asset?.id ?? 0,

@@ -42,10 +42,17 @@ export async function bodyOf(context: ServiceContext) {
   }
 }
 
+/** Which page a query asks for, and how long. */
+export function askedPage(query: Input) {
+  return {
+    current: query.optionalWhole('page', { min: 1 }) ?? 1,
+    size: query.optionalWhole('size', { min: 1, max: 200 }) ?? 20,
+  }
+}
+
 /** One page of a list that is already filtered and ordered. */
 export function pageOf<T, R>(query: Input, all: T[], describe: (item: T) => R) {
-  const current = query.optionalWhole('page', { min: 1 }) ?? 1
-  const size = query.optionalWhole('size', { min: 1, max: 200 }) ?? 20
+  const { current, size } = askedPage(query)
   const records = all.slice((current - 1) * size, current * size).map(describe)
   return { records, total: all.length, current, size }
 }

@@ -1,11 +1,11 @@
 import type { AssetKind } from '../src/session/records.ts'
+import { HOUR } from './clock.ts'
 import { kindOfFormat } from './Files.ts'
 import { FIXTURE_SECONDS, type FixtureName } from './fixtures.ts'
 import { speak } from './media/speech.ts'
 import type { User } from './records.ts'
 import type { Sandbox } from './Sandbox.ts'
 
-const HOUR = 3600_000
 const ENDINGS = ['mp4', 'mp4', 'jpg', 'wav']
 const VIDEO_TASKS = [1, 12, 13, 10]
 const CHOICES: Record<AssetKind, FixtureName[]> = {

@@ -1,4 +1,4 @@
-import { PHONE } from './benchLibrary.mjs'
+import { PHONE } from './benchUser.mjs'
 
 /** Streams 2,000 quick tokens under 200 earlier messages and gives the longest time between two frames. */
 export async function agentFrame(context, address) {

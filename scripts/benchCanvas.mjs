@@ -1,4 +1,4 @@
-import { PHONE } from './benchLibrary.mjs'
+import { PHONE } from './benchUser.mjs'
 
 const NODES = 40
 const COLUMNS = 5

@@ -2,7 +2,7 @@
 import path from 'node:path'
 import { chromium } from '@playwright/test'
 import { build, preview } from 'vite'
-import { PHONE, signIn } from './benchLibrary.mjs'
+import { PHONE, signIn } from './benchUser.mjs'
 import { findChromium } from './chromium.mjs'
 
 const OPENING_BUDGET_MS = 2000

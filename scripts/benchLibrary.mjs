@@ -1,25 +1,9 @@
-export const PHONE = '13800138999'
+import { PHONE, signIn } from './benchUser.mjs'
 
 /** Signs in as a user with a long library: 200 works and 500 assets. */
 export async function libraryAccount(context, address) {
   await signIn(context, address)
   await context.request.post(`${address}/sandbox/fill`, { data: { phone: PHONE, works: 200, assets: 500 } })
-}
-
-export async function signIn(context, address) {
-  const page = await context.newPage()
-  await page.goto(address)
-  await page.locator('.topbar .primary').click()
-  await page.locator('input[type=tel]').fill(PHONE)
-  await page.locator('.auth-consent').click()
-  const sent = page.waitForResponse('**/user/sendCode')
-  await page.locator('.auth-code-send').click()
-  await sent
-  const [{ code }] = await (await context.request.get(`${address}/sandbox/inbox?to=${PHONE}`)).json()
-  await page.locator('input[autocomplete=one-time-code]').fill(code)
-  await page.locator('.auth-submit').click()
-  await page.locator('.portrait-next').waitFor()
-  await page.close()
 }
 
 /** Loads a whole list, scrolls through it and gives the longest time between two frames. */

@@ -2,9 +2,6 @@ import { readFile } from 'node:fs/promises'
 import jsQR from 'jsqr'
 import { expect, test, type App } from './app'
 
-const sheetOf = (app: App) => app.page.locator('.native-sheet').last()
-const tapInSheet = (app: App, name: string | RegExp) =>
-  sheetOf(app).getByRole('button', { name, exact: true }).click()
 const tab = (app: App, name: string) => app.page.getByRole('tab', { name }).click()
 
 async function openAccount(app: App, theme = 'light') {
@@ -16,10 +13,10 @@ async function openAccount(app: App, theme = 'light') {
 
 /** Asks for the code of the open sheet and types it. */
 async function enterCode(app: App, to: string) {
-  await tapInSheet(app, '获取验证码')
-  await expect(sheetOf(app).getByRole('button', { name: /^\d+s$/ })).toBeDisabled()
+  await app.inSheet('获取验证码').click()
+  await expect(app.sheet.getByRole('button', { name: /^\d+s$/ })).toBeDisabled()
   const [message] = await app.service.control<{ code: string }[]>(`inbox?to=${to}`)
-  await sheetOf(app).locator('[autocomplete=one-time-code]').fill(message!.code)
+  await app.sheet.locator('[autocomplete=one-time-code]').fill(message!.code)
 }
 
 test('a plan is bought with a coupon, and its invoice opens as a PDF', async ({ app, page }) => {
@@ -33,11 +30,11 @@ test('a plan is bought with a coupon, and its invoice opens as a PDF', async ({ 
   await app.look('.pricing-native-card')
   await app.tap('选择套餐')
   await app.look('.channel')
-  await tapInSheet(app, '微信支付')
+  await app.inSheet('微信支付').click()
   await app.tap('支付 ¥29.00')
-  await expect(sheetOf(app)).toContainText('当前可用合计 5,900 积分')
+  await expect(app.sheet).toContainText('当前可用合计 5,900 积分')
   await app.look('.order-state')
-  await tapInSheet(app, '确认')
+  await app.inSheet('确认').click()
   await expect(page.getByRole('region', { name: '基础版' })).toContainText('当前套餐')
   await expect(page.locator('.coupon-applied')).toBeHidden()
 
@@ -79,7 +76,7 @@ test('an order outlasts a reload at the cashier, and once it is closed buying wo
   const payWithAlipay = async () => {
     await app.tap('选择套餐')
     await page.getByRole('radio', { name: '支付宝支付' }).click()
-    await tapInSheet(app, '支付宝支付')
+    await app.inSheet('支付宝支付').click()
     await app.look('.dialog-sheet')
   }
   await openAccount(app, 'dark')
@@ -91,10 +88,10 @@ test('an order outlasts a reload at the cashier, and once it is closed buying wo
   await app.look('.pending-card')
   await app.tap('选择套餐')
   await app.look('.order-state')
-  await tapInSheet(app, '关闭本次支付')
+  await app.inSheet('关闭本次支付').click()
   await payWithAlipay()
   await app.tap('支付 ¥39.00')
-  await expect(sheetOf(app)).toContainText('支付已确认')
+  await expect(app.sheet).toContainText('支付已确认')
   expect((await app.service.state(app.phone)).balance).toBe(5900)
 })
 
@@ -124,17 +121,17 @@ test('an API key is made, copied and revoked, and never stored', async ({ app, p
   await openAccount(app)
   await app.tap('开发者 / API 密钥')
   await app.tap('创建密钥')
-  await tapInSheet(app, '确认')
-  await tapInSheet(app, '复制')
+  await app.inSheet('确认').click()
+  await app.inSheet('复制').click()
   await app.look('.notice-bar')
   const key = await page.evaluate(() => navigator.clipboard.readText())
-  await expect(sheetOf(app).locator('.code-text')).toHaveText(key)
-  await tapInSheet(app, '确认')
+  await expect(app.sheet.locator('.code-text')).toHaveText(key)
+  await app.inSheet('确认').click()
   await app.look('.api-key')
   await expect(page.locator('.app-frame')).not.toContainText(key)
   expect(JSON.stringify(await context.storageState({ indexedDB: true }))).not.toContain(key)
   await app.tap('停用')
-  await tapInSheet(app, '确认')
+  await app.inSheet('确认').click()
   await expect(page.getByText('还没有 API 密钥')).toBeVisible()
   await tab(app, '调用限额')
   await app.look('table')
@@ -159,13 +156,13 @@ test('an account made through WeChat gets a phone number and a password, and is 
   await app.tap('我的账号')
   await app.tap('账号安全')
   await app.look('.sign-in-way')
-  await expect(sheetOf(app).getByRole('button', { name: '解除绑定' })).toBeDisabled()
+  await expect(app.sheet.getByRole('button', { name: '解除绑定' })).toBeDisabled()
   await app.tap('绑定手机号')
   await page.getByLabel('手机号', { exact: true }).fill(app.phone)
   await enterCode(app, app.phone)
   await app.look('.code-field')
-  await tapInSheet(app, '确认')
-  await expect(sheetOf(app)).toBeHidden()
+  await app.inSheet('确认').click()
+  await expect(app.sheet).toBeHidden()
 
   await page.reload()
   await app.tap('我的账号')
@@ -173,10 +170,10 @@ test('an account made through WeChat gets a phone number and a password, and is 
   await enterCode(app, app.phone)
   await page.getByLabel('新密码', { exact: true }).fill('Lantern42')
   await page.getByLabel('确认新密码').fill('lantern42')
-  await tapInSheet(app, '设置密码')
+  await app.inSheet('设置密码').click()
   await app.look('.native-sheet .error-text')
   await page.getByLabel('确认新密码').fill('Lantern42')
-  await tapInSheet(app, '设置密码')
+  await app.inSheet('设置密码').click()
   await expect(page.getByRole('button', { name: '修改密码' })).toBeVisible()
 
   await app.tap('账号安全')

@@ -75,6 +75,13 @@ export class App {
 
   tap = (name: string | RegExp) => this.page.getByRole('button', { name, exact: true }).first().click()
 
+  /** The sheet that lies on top. */
+  get sheet() {
+    return this.page.locator('.native-sheet').last()
+  }
+
+  inSheet = (name: string | RegExp) => this.sheet.getByRole('button', { name, exact: true }).last()
+
   /** Waits for something on the screen, and checks contrast and names of all that is there. */
   look = async (shown: string) => {
     await expect(this.page.locator(shown).first()).toBeVisible()

@@ -1,15 +1,11 @@
-import type { Page } from '@playwright/test'
-import { expect, test } from './app'
+import { type App, expect, test } from './app'
 
-const topSheet = (page: Page) => page.getByRole('dialog').last()
-const inSheet = (page: Page, name: string | RegExp) =>
-  topSheet(page).getByRole('button', { name, exact: true }).first()
 
 /** From the settings sheet to the first voice of the library, and back. */
-async function chooseVoice(page: Page) {
-  await inSheet(page, /请选择音色/).click()
-  await inSheet(page, '确认').click()
-  await inSheet(page, '试听').waitFor()
+async function chooseVoice(app: App) {
+  await app.inSheet(/请选择音色/).click()
+  await app.inSheet('确认').click()
+  await app.inSheet('试听').waitFor()
 }
 
 test('a script is given a voice and tones, spoken, heard in the history and loaded again', async ({
@@ -28,13 +24,13 @@ test('a script is given a voice and tones, spoken, heard in the history and load
   await app.look('.source-copy')
 
   await app.tap(/音色与设置/)
-  await chooseVoice(page)
+  await chooseVoice(app)
   await app.look('.settings-pane')
-  await inSheet(page, '分句语气').click()
+  await app.inSheet('分句语气').click()
   await page.getByRole('group', { name: '新品上市。' }).getByRole('button', { name: '开心' }).click()
   await app.look('.sentence')
-  await inSheet(page, '确认').click()
-  await inSheet(page, '生成配音').click()
+  await app.inSheet('确认').click()
+  await app.inSheet('生成配音').click()
   await page.locator('.confirm-sheet').getByRole('button', { name: '确认' }).click()
   await page.getByRole('button', { name: '导出音频' }).waitFor()
 
@@ -45,11 +41,11 @@ test('a script is given a voice and tones, spoken, heard in the history and load
   await app.ready()
   await app.tap(/音色与设置/)
   await page.getByRole('tab', { name: '历史' }).click()
-  await inSheet(page, '试听').click()
-  await inSheet(page, '停止').waitFor()
+  await app.inSheet('试听').click()
+  await app.inSheet('停止').waitFor()
   await app.look('.history-pane')
-  await inSheet(page, /^大家好/).click()
-  await inSheet(page, '确认').click()
+  await app.inSheet(/^大家好/).click()
+  await app.inSheet('确认').click()
   await expect(script).toHaveValue('大家好。新品上市。')
   expect((await app.service.state(app.phone)).ledger.filter(({ amount }) => amount === -1)).toHaveLength(1)
 })
@@ -63,15 +59,15 @@ test('a picture and a script become a video that lasts as long as the speech', a
   await page.getByRole('button', { name: '匹配原图 · 1:1' }).waitFor()
   await page.getByRole('textbox', { name: '文稿' }).fill('大家好，今天给大家介绍一款新产品。')
   await app.tap(/请选择音色/)
-  await chooseVoice(page)
-  await inSheet(page, '生成配音').click()
+  await chooseVoice(app)
+  await app.inSheet('生成配音').click()
   await page.getByRole('button', { name: /试听音频/ }).waitFor()
   await app.look('.price')
 
   await app.service.fault({ method: 'POST', path: '/avatar', effect: 'lose-reply' })
   await app.tap('生成视频')
   await app.look('.price-sheet')
-  await inSheet(page, '确认').click()
+  await app.inSheet('确认').click()
   await app.look('.page-error')
   await app.tap('确认上次提交')
   const seconds = () =>

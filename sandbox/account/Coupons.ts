@@ -1,7 +1,8 @@
+import { DAY } from '../clock.ts'
 import type { User } from '../records.ts'
 import { Refusal, type Reason } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
-import { DAY, itemOf } from './catalog.ts'
+import { itemOf } from './catalog.ts'
 import { Subscriptions } from './Subscriptions.ts'
 
 export interface Reward {

@@ -1,9 +1,9 @@
-import { serviceTime } from '../clock.ts'
+import { DAY, serviceTime } from '../clock.ts'
 import type { User } from '../records.ts'
 import type { ServiceLanguage } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
 import { Voices } from '../voices/Voices.ts'
-import { DAY, named, type Item } from './catalog.ts'
+import { named, type Item } from './catalog.ts'
 
 /** The `specType` of rights is a plan's place in this list. */
 const LEVELS = [0, 10, 100, 1000]

@@ -1,7 +1,6 @@
 import type { ServiceLanguage } from '../refusals.ts'
 import type { Names } from '../Seed.ts'
 
-export const DAY = 24 * 3600_000
 export const CATEGORIES = ['monthly', 'yearly', 'pointsPackages', 'timbrePackages'] as const
 
 /** A plan or a pack. */

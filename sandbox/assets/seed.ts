@@ -1,7 +1,8 @@
+import { HOUR } from '../clock.ts'
 import { FIXTURE_SECONDS, type FixtureName } from '../fixtures.ts'
 import { speak } from '../media/speech.ts'
 import type { StoredFile } from '../records.ts'
-import { HOUR, type Names, type Seed } from '../Seed.ts'
+import type { Names, Seed } from '../Seed.ts'
 
 const CLIPS: [FixtureName, Names, group: number][] = [
   ['interview.mp4', ['创始人访谈_第三期_成片', 'Founder interview, episode 3'], 2],

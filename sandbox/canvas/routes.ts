@@ -2,6 +2,7 @@ import { Hono } from 'hono'
 import { Input } from '../Input.ts'
 import { Refusal } from '../refusals.ts'
 import {
+  askedPage,
   bodyOf,
   idOf,
   languageOf,
@@ -154,9 +155,7 @@ export function runRoutes(sandbox: Sandbox) {
   }
 
   routes.get('/runs/:runId', (context) => {
-    const query = queryOf(context)
-    const page = query.optionalWhole('page', { min: 1 }) ?? 1
-    const size = query.optionalWhole('size', { min: 1, max: 200 }) ?? 20
+    const { current: page, size } = askedPage(queryOf(context))
     return ok(context, describeRun(readerOf(sandbox, context), runOf(context), page, size))
   })
 

@@ -1,6 +1,6 @@
 import type { CastCluster, CastDetail, SavedRole } from '../../src/services/editor/cast/records.ts'
 import { groupName } from '../assets/groupRoutes.ts'
-import { speak } from '../media/speech.ts'
+import { BYTES_PER_MS, speak } from '../media/speech.ts'
 import type { Role } from '../records.ts'
 import { languageOf, originOf, userOf, type ServiceContext } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
@@ -9,7 +9,6 @@ import { Casts, CLONE_CREDITS, CLONE_DAYS, type Episode } from './Casts.ts'
 import { SPEAKER_PITCH } from './dialogue.ts'
 
 const CLIP_TEXT = '大家好，这一段是我在片子里说的话。'
-const WAV_BYTES_A_MS = 32
 
 export function describeCast(sandbox: Sandbox, context: ServiceContext, episode: Episode): CastDetail {
   const { task, group, segments, destLang } = episode
@@ -47,7 +46,7 @@ function clipOf({ files }: Sandbox, context: ServiceContext, speaker: string): P
   const clip = files.common(`${speaker}.wav`, () => speak(CLIP_TEXT, { pitch: SPEAKER_PITCH[speaker] }).bytes)
   return {
     clipUrl: files.address(clip, originOf(context)),
-    clipDurationMs: Math.floor(clip.size / WAV_BYTES_A_MS),
+    clipDurationMs: Math.floor(clip.size / BYTES_PER_MS),
   }
 }
 

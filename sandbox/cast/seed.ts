@@ -1,11 +1,12 @@
+import { ROLE_TRANSLATION } from '../../src/session/taskTypes.ts'
+import { HOUR } from '../clock.ts'
 import { loopedVideo } from '../media/loopedVideo.ts'
 import { speak, speakStretches } from '../media/speech.ts'
-import { HOUR, type Seed } from '../Seed.ts'
+import type { Seed } from '../Seed.ts'
 import { videoPrice } from '../videoTools/prices.ts'
 import { Casts } from './Casts.ts'
 import { dialogue, SPEAKER_PITCH } from './dialogue.ts'
 
-const WITH_ROLES = 17
 /** How sure the service is of the first two speakers; the third is new to the show. */
 const CONFIDENCES = [0.92, 0.55]
 
@@ -20,10 +21,10 @@ export function seedEpisode(seed: Seed) {
   const { groupId } = seed.clips[0]!
   const file = loopedVideo(sandbox, user, name, { clip: 'interview', seconds, sound })
   const asset = sandbox.library.addAsset(user, file, name, seconds, groupId, Date.now() - 10 * HOUR)
-  const { cost } = videoPrice({ taskType: WITH_ROLES, seconds, subtitleRemoval: false, lipSync: false })
+  const { cost } = videoPrice({ taskType: ROLE_TRANSLATION, seconds, subtitleRemoval: false, lipSync: false })
   const params = { originalLang: language, destLang: language === 'en' ? 'zh' : 'en', projectId: groupId }
   const task = seed.work(
-    { taskType: WITH_ROLES, name, cost, asset, params, waitsForRoles: true },
+    { taskType: ROLE_TRANSLATION, name, cost, asset, params, waitsForRoles: true },
     'awaiting',
     1,
   )

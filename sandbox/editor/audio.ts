@@ -1,14 +1,11 @@
 import { createHash } from 'node:crypto'
-import { wavHeader } from '../media/speech.ts'
+import { BYTES_PER_MS, SAMPLES_PER_MS, WAV_HEADER_BYTES, wavHeader } from '../media/speech.ts'
 import type { User } from '../records.ts'
 import type { Sandbox } from '../Sandbox.ts'
 import { speakAs } from '../speech/speakAs.ts'
 import { Voices } from '../voices/Voices.ts'
 import type { Take } from './records.ts'
 
-const SAMPLES_PER_MS = 16
-const BYTES_PER_MS = 2 * SAMPLES_PER_MS
-const HEADER_BYTES = 44
 const NORMAL_RATE = 50
 
 /** Hertz of four chords that follow each other. */
@@ -31,7 +28,7 @@ export function recordTake(sandbox: Sandbox, user: User, text: string, timbre: s
     () => speakAs(sandbox.part(Voices).find(user, timbre), text, { rate: NORMAL_RATE * speed }).bytes,
   )
   const file = sandbox.files.share(user, 'dubbing.wav', 'wav', data!)
-  const durationMs = Math.max(1, Math.floor((size - HEADER_BYTES) / BYTES_PER_MS))
+  const durationMs = Math.max(1, Math.floor((size - WAV_HEADER_BYTES) / BYTES_PER_MS))
   return { fileId: file.id, sha256: digest, durationMs, text, timbre }
 }
 
@@ -39,7 +36,7 @@ export function recordTake(sandbox: Sandbox, user: User, text: string, timbre: s
 export function softBackground({ bytes, files }: Sandbox, user: User, durationMs: number) {
   const size = durationMs * BYTES_PER_MS
   const make = async () => Buffer.concat([wavHeader(size), Buffer.alloc(size, chordLoop())])
-  return files.share(user, 'background.wav', 'wav', bytes.later(make, HEADER_BYTES + size)).id
+  return files.share(user, 'background.wav', 'wav', bytes.later(make, WAV_HEADER_BYTES + size)).id
 }
 
 function chordLoop() {

@@ -58,7 +58,7 @@ export function projectRoutes(sandbox: Sandbox) {
   return routes
 }
 
-/** The helpers for a subtitle's text. */
+/** What works on a subtitle's text. */
 export function subtitleRoutes() {
   const routes = new Hono<ServiceEnv>()
 

@@ -1,5 +1,5 @@
+import { IMAGE_GENERATION, VIDEO_GENERATION } from '../../src/session/taskTypes.ts'
 import type { Feature } from '../Feature.ts'
-import { IMAGE_GENERATION, VIDEO_GENERATION } from './plans.ts'
 import { finishImages, finishVideo } from './results.ts'
 import { catalogueRoutes, generationRoutes } from './routes.ts'
 import { seedGenerated } from './seed.ts'

@@ -1,13 +1,11 @@
 import type { AssetKind } from '../../src/session/records.ts'
+import { IMAGE_GENERATION, VIDEO_GENERATION } from '../../src/session/taskTypes.ts'
 import type { Input } from '../Input.ts'
 import type { TaskPlan, User } from '../records.ts'
 import { Refusal, type Reason } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
 import { IMAGE_MODELS, IMAGE_RATIOS, VIDEO_MODELS, type ListedModel } from './catalogue.ts'
 import { generatedVideoPrice, imagePrice } from './prices.ts'
-
-export const VIDEO_GENERATION = 20
-export const IMAGE_GENERATION = 21
 
 const NEEDS_PAYING: Reason = [
   17001,

@@ -31,7 +31,7 @@ export class GeneratedImages {
 }
 
 /** A landscape in the colours that the prompt names; it is drawn when somebody first looks at it. */
-export function generatedImage({ bytes, files }: Sandbox, user: User, name: string, wish: Wish) {
+function generatedImage({ bytes, files }: Sandbox, user: User, name: string, wish: Wish) {
   const ratio = ratioOf(wish.aspectRatio) ?? 1
   const width = Math.round(LONG_SIDE * Math.min(1, ratio))
   const height = Math.round(width / ratio)
@@ -44,7 +44,7 @@ export function generatedImage({ bytes, files }: Sandbox, user: User, name: stri
 }
 
 /** The packaged clip that fits the prompt best, looped to its length, and its cover. */
-export function generatedVideo(sandbox: Sandbox, user: User, name: string, wish: Wish & { seconds: number }) {
+function generatedVideo(sandbox: Sandbox, user: User, name: string, wish: Wish & { seconds: number }) {
   const clips = (ratioOf(wish.aspectRatio) ?? 1) < 1 ? UPRIGHT_CLIPS : WIDE_CLIPS
   const named = clips.findIndex((each) => CLIP_WORDS[each].test(wish.prompt))
   const clip = clips[(Math.max(0, named) + (wish.variant ?? 0)) % clips.length]!

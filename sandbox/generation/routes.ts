@@ -1,5 +1,6 @@
 import { Hono } from 'hono'
 import type { GenerationRecord, GenerationTask } from '../../src/services/generation/records.ts'
+import { IMAGE_GENERATION, VIDEO_GENERATION } from '../../src/session/taskTypes.ts'
 import { describeTask } from '../describe.ts'
 import type { Task } from '../records.ts'
 import { Refusal } from '../refusals.ts'
@@ -16,6 +17,7 @@ import {
   type ServiceEnv,
 } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { submissionRoute } from '../submissionRoute.ts'
 import {
   describeModel,
   IMAGE_MODELS,
@@ -25,7 +27,7 @@ import {
   VIDEO_MODELS,
   VIDEO_RATES,
 } from './catalogue.ts'
-import { IMAGE_GENERATION, imagePlan, VIDEO_GENERATION, videoPlan } from './plans.ts'
+import { imagePlan, videoPlan } from './plans.ts'
 import { GeneratedImages } from './results.ts'
 
 const TIERS = ['fast', 'standard', 'premium']
@@ -69,14 +71,10 @@ export function generationRoutes(sandbox: Sandbox) {
   const routes = new Hono<ServiceEnv>()
 
   for (const [kind, { taskType, plan }] of Object.entries(KINDS)) {
-    routes.post(`/${kind}/generation/submissions`, async (context) => {
-      const user = userOf(context)
-      const order = await bodyOf(context)
-      return ok(
-        context,
-        sandbox.tasks.submit(user, order, () => plan(sandbox, user, order.record('task'))),
-      )
-    })
+    routes.post(
+      `/${kind}/generation/submissions`,
+      submissionRoute(sandbox, (user, order) => plan(sandbox, user, order.record('task'))),
+    )
 
     routes.get(`/${kind}/generation/history`, (context) => {
       const tasks = sandbox.tasks.of(userOf(context)).filter((task) => task.plan.taskType === taskType)

@@ -1,5 +1,6 @@
+import { IMAGE_GENERATION, VIDEO_GENERATION } from '../../src/session/taskTypes.ts'
 import type { Names, Seed } from '../Seed.ts'
-import { generationPlan, IMAGE_GENERATION, VIDEO_GENERATION } from './plans.ts'
+import { generationPlan } from './plans.ts'
 import { generatedVideoPrice, imagePrice } from './prices.ts'
 
 const FOREST: Names = ['雨后的森林，晨光穿过树叶', 'A forest after rain, morning light through the leaves']

@@ -1,4 +1,7 @@
 const RATE = 16_000
+export const WAV_HEADER_BYTES = 44
+export const SAMPLES_PER_MS = RATE / 1000
+export const BYTES_PER_MS = 2 * SAMPLES_PER_MS
 const SYLLABLES = 12
 
 /** The first two resonances of five vowels, in hertz. */
@@ -86,7 +89,7 @@ function resonator(frequency: number, width: number) {
 
 /** For so many bytes of 16-bit mono sound at 16 kHz. */
 export function wavHeader(size: number) {
-  const header = Buffer.alloc(44)
+  const header = Buffer.alloc(WAV_HEADER_BYTES)
   header.write('RIFF', 0, 'latin1')
   header.writeUInt32LE(36 + size, 4)
   header.write('WAVEfmt ', 8, 'latin1')

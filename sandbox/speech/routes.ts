@@ -5,6 +5,7 @@ import type { TaskPlan, User } from '../records.ts'
 import { type Reason, Refusal } from '../refusals.ts'
 import { bodyOf, idOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { submissionRoute } from '../submissionRoute.ts'
 import { canSpeak, Voices } from '../voices/Voices.ts'
 import { ResultAssets } from './ResultAssets.ts'
 import type { SpeechOrder } from './results.ts'
@@ -41,14 +42,10 @@ export function speechRoutes(sandbox: Sandbox) {
     return ok(context, { canSubmit, credits, availableCredits, billableCharacters: billable(text) })
   })
 
-  routes.post('/task/text-dubbing/submissions', async (context) => {
-    const user = userOf(context)
-    const order = await bodyOf(context)
-    return ok(
-      context,
-      sandbox.tasks.submit(user, order, () => speechPlan(sandbox, user, order)),
-    )
-  })
+  routes.post(
+    '/task/text-dubbing/submissions',
+    submissionRoute(sandbox, (user, order) => speechPlan(sandbox, user, order)),
+  )
 
   routes.post('/task/:id/to-asset', (context) => {
     const user = userOf(context)

@@ -1,3 +1,4 @@
+import { SPEECH } from '../../src/session/taskTypes.ts'
 import type { Names, Seed } from '../Seed.ts'
 
 const SCRIPTS: Names[] = [
@@ -15,7 +16,7 @@ const SCRIPTS: Names[] = [
 export function seedSpeech(seed: Seed) {
   SCRIPTS.map(seed.named).forEach((text, index) => {
     const plan = {
-      taskType: 2,
+      taskType: SPEECH,
       name: text.slice(0, 24),
       text,
       cost: Math.ceil(text.length / 5),

@@ -1,10 +1,11 @@
+import { VIDEO_TASKS, HEAD_SWAP, PERSON_SWAP } from '../../src/session/taskTypes.ts'
 import type { Feature } from '../Feature.ts'
 import { optionRoutes } from './optionRoutes.ts'
 import { returnSource } from './results.ts'
 import { videoToolRoutes } from './routes.ts'
 import { seedVideoWorks } from './seed.ts'
 
-const TASK_TYPES = [1, 10, 12, 13, 15, 17, 25, 26]
+const TASK_TYPES = [...VIDEO_TASKS, HEAD_SWAP, PERSON_SWAP]
 
 export const videoTools: Feature = {
   routes: [videoToolRoutes, optionRoutes],

@@ -1,7 +1,7 @@
+import { SUBTITLE_TRANSLATION, TRANSLATIONS } from '../../src/session/taskTypes.ts'
+
 /** Credits a minute of video, by task type. */
 const VIDEO_RATES: Record<number, number> = { 1: 30, 10: 30, 12: 12, 13: 15, 15: 40, 17: 40 }
-export const TRANSLATIONS = [1, 13, 17]
-const SUBTITLE_TRANSLATION = 13
 const SUBTITLE_REMOVAL_RATE = 12
 const LIP_SYNC_RATE = 30
 

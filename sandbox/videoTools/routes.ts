@@ -1,9 +1,11 @@
 import { Hono } from 'hono'
+import { HEAD_SWAP, PERSON_SWAP } from '../../src/session/taskTypes.ts'
 import type { Input } from '../Input.ts'
 import type { TaskPlan, User } from '../records.ts'
 import { Refusal } from '../refusals.ts'
 import { bodyOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { submissionRoute } from '../submissionRoute.ts'
 import { isPricedVideoTask, SWAP_MODEL, swapPrice, videoPrice } from './prices.ts'
 import { videoToolPlan } from './videoToolPlan.ts'
 
@@ -21,7 +23,7 @@ const LIMITS = {
   26: { size: 200, duration: 10 * MINUTE, batchLimit: 10 },
 }
 
-const SWAPS: Record<string, number> = { HEAD_SWAP: 25, PERSON_SWAP: 26 }
+const SWAPS: Record<string, number> = { HEAD_SWAP, PERSON_SWAP }
 
 /** The limits, prices and submissions of the video tools. */
 export function videoToolRoutes(sandbox: Sandbox) {
@@ -41,14 +43,10 @@ export function videoToolRoutes(sandbox: Sandbox) {
     return ok(context, { ...price, remaining: sandbox.credits.balance(user).total })
   })
 
-  routes.post('/task/submissions', async (context) => {
-    const user = userOf(context)
-    const order = await bodyOf(context)
-    return ok(
-      context,
-      sandbox.tasks.submit(user, order, () => videoToolPlan(sandbox, user, order.record('task'))),
-    )
-  })
+  routes.post(
+    '/task/submissions',
+    submissionRoute(sandbox, (user, order) => videoToolPlan(sandbox, user, order.record('task'))),
+  )
 
   routes.get('/task/erase/free-quota', (context) => {
     const remaining = sandbox.tasks.erasesLeft(userOf(context))
@@ -74,14 +72,10 @@ export function videoToolRoutes(sandbox: Sandbox) {
     return { taskType, name: task.text('name'), cost, asset, params: task.fields, product, workMode: product }
   }
 
-  routes.post('/video/generation/edit/submissions', async (context) => {
-    const user = userOf(context)
-    const order = await bodyOf(context)
-    return ok(
-      context,
-      sandbox.tasks.submit(user, order, () => swapPlan(user, order.record('task'))),
-    )
-  })
+  routes.post(
+    '/video/generation/edit/submissions',
+    submissionRoute(sandbox, (user, order) => swapPlan(user, order.record('task'))),
+  )
 
   return routes
 }

@@ -1,10 +1,8 @@
+import { PERSON_SWAP, ROLE_TRANSLATION } from '../../src/session/taskTypes.ts'
 import { FIXTURE_SECONDS } from '../fixtures.ts'
 import type { Asset, TaskPlan } from '../records.ts'
 import type { Outcome, Seed } from '../Seed.ts'
 import { isPricedVideoTask, swapPrice, videoPrice } from './prices.ts'
-
-const WITH_ROLES = 17
-const PERSON_SWAP = 26
 
 const WORKS: [place: number, taskType: number, outcome: Outcome, clip: number][] = [
   [0, 1, 'running', 0],
@@ -47,6 +45,6 @@ function planOf(taskType: number, asset: Asset): TaskPlan {
     asset,
     params: {},
     workMode,
-    waitsForRoles: taskType === WITH_ROLES,
+    waitsForRoles: taskType === ROLE_TRANSLATION,
   }
 }

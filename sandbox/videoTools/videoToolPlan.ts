@@ -1,11 +1,9 @@
+import { FACE_SWAP, ROLE_TRANSLATION, TRANSLATIONS } from '../../src/session/taskTypes.ts'
 import type { Input } from '../Input.ts'
 import type { TaskPlan, User } from '../records.ts'
 import { Refusal } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
-import { isPricedVideoTask, TRANSLATIONS, videoPrice } from './prices.ts'
-
-const FACE_SWAP = 15
-const WITH_ROLES = 17
+import { isPricedVideoTask, videoPrice } from './prices.ts'
 
 /** What a video tool is asked to do, with the price that a quote of the same options gives. */
 export function videoToolPlan(sandbox: Sandbox, user: User, task: Input): TaskPlan {
@@ -33,6 +31,6 @@ export function videoToolPlan(sandbox: Sandbox, user: User, task: Input): TaskPl
     subtitleRemoval: Number(task.fields.subtitleRemoval) === 1,
     lipSync: Number(task.fields.needLipSync) === 1,
   })
-  const waitsForRoles = taskType === WITH_ROLES
+  const waitsForRoles = taskType === ROLE_TRANSLATION
   return { taskType, name: asset.name, cost, asset, params: task.fields, waitsForRoles }
 }

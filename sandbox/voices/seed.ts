@@ -1,9 +1,8 @@
-import { serviceTime } from '../clock.ts'
-import { HOUR, type Names, type Seed } from '../Seed.ts'
+import { DAY, serviceTime } from '../clock.ts'
+import type { Names, Seed } from '../Seed.ts'
 import { DESIGNED, FAILED, FEMALE, MALE, TRAINING, type OwnVoice } from './records.ts'
 import { Voices } from './Voices.ts'
 
-const DAY = 24 * HOUR
 const PACK_SLOTS = 7
 
 const inDays = (days: number) => serviceTime(Date.now() + days * DAY)

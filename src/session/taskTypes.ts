@@ -9,6 +9,7 @@ export const AUDIO_SEPARATION = 16
 /** A translation whose speakers are given roles first. */
 export const ROLE_TRANSLATION = 17
 export const SINGLE_VOICE_TRANSLATION = 18
+export const VIDEO_GENERATION = 20
 export const IMAGE_GENERATION = 21
 export const TRANSLATED_SPEECH = 23
 export const AVATAR = 24

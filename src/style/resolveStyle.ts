@@ -22,23 +22,14 @@ const declarations = (text: string) =>
 
 const specificityOf = (selector: string) => selector.split('.').length - 1
 
-/** What one theme's rule in the token sheet sets. */
-function themeRule(name: string) {
-  const { 'color-scheme': _, ...tokens } = declarations(
-    new RegExp(`\\.${name} \\{([^}]*)\\}`).exec(tokensText)?.[1] ?? '',
-  )
+function lightTokens() {
+  const { 'color-scheme': _, ...tokens } = declarations(/\.theme-light \{([^}]*)\}/.exec(tokensText)?.[1] ?? '')
   return tokens
 }
 
 // Marked pure, so that the page carries the tables only when a screen reads them.
 /** The light theme's tokens, the source of every length. */
-export const THEME_TOKENS: Readonly<Record<string, string>> = /* @__PURE__ */ themeRule('theme-light')
-const darkTokens = /* @__PURE__ */ themeRule('theme-dark')
-
-/** The tokens of the theme in force, for boards that are drawn. */
-export function themeTokens(theme: string): Readonly<Record<string, string>> {
-  return theme === 'dark' ? { ...THEME_TOKENS, ...darkTokens } : THEME_TOKENS
-}
+export const THEME_TOKENS: Readonly<Record<string, string>> = /* @__PURE__ */ lightTokens()
 
 /** The rule table: the layout and text rules of the shared style sheet, in its order. */
 export const STYLE_RULES: readonly StyleRule[] = /* @__PURE__ */ readRules(rulesText)

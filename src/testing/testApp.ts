@@ -4,8 +4,9 @@ import type { PlatformAdapter } from '@/platform/types'
 import { TOOL_CATALOG } from '@/session/catalog'
 import { createService } from './localService'
 import { testPlatform } from './testPlatform'
+import { PHONE_NUMBER } from './testUser'
 
-export const PHONE_NUMBER = '13800138000'
+export { PHONE_NUMBER }
 
 /** One phone whose user is signed in. Each run is the models after a reload, or in a further tab. */
 export async function signedInPhone(overrides: Partial<PlatformAdapter> = {}) {

@@ -3,7 +3,7 @@ import { AccountLibrary } from '@/session/AccountLibrary'
 import { createService } from './localService'
 import { testPlatform, type TestMedia } from './testPlatform'
 
-const PHONE_NUMBER = '13800138000'
+export const PHONE_NUMBER = '13800138000'
 
 /** A user who is signed in on a phone of their own, with the local service behind it. */
 export function testUser() {

@@ -21,7 +21,7 @@ export interface ClockClip {
 
 export const CLOCK = { seconds: 4, fps: 25, hertz: 1500, bits: 8, barHeight: 0.1 }
 
-export const greyOfSecond = (second: number) => 60 + 40 * second
+const greyOfSecond = (second: number) => 60 + 40 * second
 
 /** A clip that tells its time: its grey is the second, a bar code along its top the frame. It sounds at 1500 Hz. */
 export async function clockClip({ width = 640, height = 360, rotation = 0, webm = false }: ClockClip = {}) {

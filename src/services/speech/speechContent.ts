@@ -9,7 +9,7 @@ import { knownEmotion, markersAtSpans, toneMarkersFromSpans } from './toneMarker
 export const MAX_SCRIPT_LENGTH = 10_000
 /** The scale of speed and volume. */
 export const LEVEL = { min: 25, normal: 50, max: 100 }
-export const TEXT_NORMALIZATIONS = ['auto', 'on', 'off'] as const
+const TEXT_NORMALIZATIONS = ['auto', 'on', 'off'] as const
 
 /** Everything of a speech job that the user decides. */
 export interface SpeechContent {
