@@ -1,8 +1,8 @@
 import { createApp } from 'vue'
 import { paintPage, storedTheme } from '@/app/theme'
 import { appLocale, loadTexts, storedLocale } from '@/i18n/texts'
-import { replaceBlockedStorage } from '@/platform/blockedStorage'
 import { tidyMedia } from '@/platform/mediaFiles'
+import { replaceBlockedStorage } from '@/platform/replaceBlockedStorage'
 import '@/style/index.css'
 
 replaceBlockedStorage()

@@ -1,6 +1,5 @@
 import { type App, expect, test } from './app'
 
-
 /** From the settings sheet to the first voice of the library, and back. */
 async function chooseVoice(app: App) {
   await app.inSheet(/请选择音色/).click()

@@ -5,7 +5,7 @@ import type { User } from '../records.ts'
 import { type Reason, Refusal } from '../refusals.ts'
 import { bodyOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
-import type { AvatarOrder } from './results.ts'
+import type { AvatarOrder } from './talkingClip.ts'
 
 const CONFIG = {
   enabled: true,

@@ -2,7 +2,7 @@ import type { TextRef } from '../../src/services/editor/manifest.ts'
 import type { AudioBlocks, SubtitleRow } from '../../src/services/editor/project.ts'
 import { solvedFit } from './planTexts.ts'
 import type { Manifest, Plan, Run } from './records.ts'
-import { rewriteUnits } from './unitTexts.ts'
+import { rewriteUnits } from './rewriteUnits.ts'
 
 const unitIdsOf = (refs: TextRef[]) => [...new Set(refs.map((ref) => ref.entityId))]
 

@@ -2,7 +2,7 @@ import { BufferSource, Input, MP4 } from 'mediabunny'
 import { expect, test } from 'vitest'
 import { createService } from '../service.ts'
 import { loopedVideo } from './loopedVideo.ts'
-import { probeMedia } from './probe.ts'
+import { probeMedia } from './probeMedia.ts'
 import { speak } from './speech.ts'
 
 const speech = speak('这段话比包里的短片更长，所以画面要从头再来，一直放到话说完为止。')

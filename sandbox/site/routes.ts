@@ -1,6 +1,6 @@
 import { Hono } from 'hono'
 import { html, raw } from 'hono/html'
-import { LEGAL_PAGES } from './legal.ts'
+import { LEGAL_PAGES } from './legalPages.ts'
 
 export const SITE_PATH = '/site'
 

@@ -1,7 +1,7 @@
 import { VIDEO_TASKS, HEAD_SWAP, PERSON_SWAP } from '../../src/session/taskTypes.ts'
 import type { Feature } from '../Feature.ts'
 import { optionRoutes } from './optionRoutes.ts'
-import { returnSource } from './results.ts'
+import { returnSource } from './returnSource.ts'
 import { videoToolRoutes } from './routes.ts'
 import { seedVideoWorks } from './seed.ts'
 

@@ -1,6 +1,6 @@
 import type { Feature } from '../Feature.ts'
-import { designRoutes } from './design.ts'
-import { ownVoiceRoutes } from './ownRoutes.ts'
+import { designRoutes } from './designRoutes.ts'
+import { ownVoiceRoutes } from './ownVoiceRoutes.ts'
 import { catalogueRoutes } from './routes.ts'
 import { seedVoices } from './seed.ts'
 import { Voices } from './Voices.ts'

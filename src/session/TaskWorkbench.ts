@@ -6,7 +6,7 @@ import { findPaid, sendPaid, submissionPath, taskIdOf } from './paidSubmission'
 import { videoWork } from './PaidWorks'
 import type { AssetRecord, CostQuote, PageResult, TaskStatus, WorkRecord } from './records'
 import { SignedSession } from './SignedSession'
-import { taskQuoteBody, type TaskFields } from './taskQuote'
+import { taskQuoteBody, type TaskFields } from './taskQuoteBody'
 import { ERASE, FACE_SWAP, TRANSLATIONS, VIDEO_TASKS } from './taskTypes'
 import { isCredits } from './valueChecks'
 

@@ -23,7 +23,9 @@ const declarations = (text: string) =>
 const specificityOf = (selector: string) => selector.split('.').length - 1
 
 function lightTokens() {
-  const { 'color-scheme': _, ...tokens } = declarations(/\.theme-light \{([^}]*)\}/.exec(tokensText)?.[1] ?? '')
+  const { 'color-scheme': _, ...tokens } = declarations(
+    /\.theme-light \{([^}]*)\}/.exec(tokensText)?.[1] ?? '',
+  )
   return tokens
 }
 

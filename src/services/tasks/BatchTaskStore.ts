@@ -1,6 +1,6 @@
 import { videoWork } from '@/session/PaidWorks'
 import type { AssetRecord, CostQuote, MediaLimits } from '@/session/records'
-import type { TaskFields } from '@/session/taskQuote'
+import type { TaskFields } from '@/session/taskQuoteBody'
 import { ERASE, VIDEO_TASKS } from '@/session/taskTypes'
 import type { FreeQuota } from '@/session/TaskWorkbench'
 import { isCredits, isId } from '@/session/valueChecks'

@@ -1,6 +1,6 @@
 import { Model } from '@/session/Model'
 import type { VoiceRecord } from '@/session/records'
-import { taskQuoteBody, type TaskFields } from '@/session/taskQuote'
+import { taskQuoteBody, type TaskFields } from '@/session/taskQuoteBody'
 import {
   ERASE,
   FACE_SWAP,

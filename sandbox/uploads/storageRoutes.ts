@@ -7,7 +7,7 @@ import { boundaryOf, type Part, readField, readMultipart } from './multipart.ts'
 type Answer = [text: string, status: 204 | 400 | 403 | 409]
 
 // Its library takes a while to load, and most runs upload nothing.
-const probing = () => import('../media/probe.ts')
+const probing = () => import('../media/probeMedia.ts')
 
 /** The object storage beside the service: takes uploads and lends files out. It knows no users, only addresses. */
 export function storageRoutes(sandbox: Sandbox) {
