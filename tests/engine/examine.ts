@@ -61,18 +61,24 @@ export async function pictureAt(path: string, ms: number) {
   video.currentTime = ms / 1000
   await happens(video, 'seeked')
   // On a busy machine the frame can reach the player after the word that the seek is done.
-  while (!(Math.abs(shownMs(video) - ms) < 50)) await new Promise(requestAnimationFrame)
-  return keep(video, video.videoWidth, video.videoHeight)
+  for (;;) {
+    const picture = shownAt(video, ms)
+    if (picture !== undefined) return picture
+    await new Promise(requestAnimationFrame)
+  }
 }
 
-function shownMs(video: HTMLVideoElement) {
+/** The frame whose time was checked is the one that is drawn: the player itself may draw as nothing. */
+function shownAt(video: HTMLVideoElement, ms: number) {
+  let frame: VideoFrame | undefined
   try {
-    const frame = new VideoFrame(video)
-    const { timestamp } = frame
-    frame.close()
-    return timestamp / 1000
+    frame = new VideoFrame(video)
+    const isDue = Math.abs(frame.timestamp / 1000 - ms) < 50
+    return isDue ? keep(frame, video.videoWidth, video.videoHeight) : undefined
   } catch {
-    return NaN
+    return undefined
+  } finally {
+    frame?.close()
   }
 }
 
