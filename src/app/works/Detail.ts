@@ -38,19 +38,19 @@ export class Detail extends Feature {
   }
 
   openWork = async (work: WorkRecord) => {
-    const { cast, editor, navigation } = this.app
+    const { cast, editor } = this.app
     if (waitsForRoles(work)) return cast.openCast(work)
     if (editor.takes(work) && editor.available) return editor.openEditor(work.id)
-    navigation.go('detail')
-    await this.#show(work, 'result')
+    await this.#openDetail(work)
   }
 
-  openTaskId = (taskId: number) =>
-    this.app.runner.runAction(async () => {
-      const { models, state } = this.app
-      const { page } = state
-      const work = await models.library.work(taskId)
-      if (state.page === page) await this.openWork(work)
+  openTaskId = (taskId: number) => this.#withWork(taskId, this.openWork)
+
+  /** A work that the editor can't show can still be saved from here, so this page takes the editor's place. */
+  openInPlace = (taskId: number) =>
+    this.#withWork(taskId, (work) => {
+      this.app.navigation.back()
+      return this.#openDetail(work)
     })
 
   refreshDetail = async () => {
@@ -126,6 +126,20 @@ export class Detail extends Feature {
     state.detailError = ''
     state.detailUrl = ''
     return this.refreshDetail()
+  }
+
+  #withWork(taskId: number, open: (work: WorkRecord) => Promise<unknown>) {
+    return this.app.runner.runAction(async () => {
+      const { models, state } = this.app
+      const { page } = state
+      const work = await models.library.work(taskId)
+      if (state.page === page) await open(work)
+    })
+  }
+
+  #openDetail(work: WorkRecord) {
+    this.app.navigation.go('detail')
+    return this.#show(work, 'result')
   }
 
   /** Runs an action on the work shown, whose buttons wait meanwhile. */

@@ -5,7 +5,7 @@ test.each([
   ['EDITOR_DOCUMENT_EXPORT_FAILED', 'File could not be saved'],
   ['ManifestV2 run 3 has no audio', 'The editing project is incomplete'],
   ['HTTP_503', 'The service is temporarily unavailable'],
-  ['HTTP_404', 'HTTP_404'],
+  ['HTTP_404', 'Query failed. Re'],
   ['network Timed Out', 'The request timed out'],
   ['Failed to fetch', 'Connection failed'],
   ['EDITOR_RANGE_INVALID', 'The time, position or value'],

@@ -1,3 +1,4 @@
+import { errorText } from '@/app/errorText'
 import { localizedMessage, lookupText } from '@/i18n/texts'
 
 /** Failures that are told by their wording; the first match counts. */
@@ -21,7 +22,7 @@ export function editorErrorText(message: string, locale: string) {
   const ownText = lookupText(ownKey, locale)
   if (ownText !== ownKey) return ownText
   if (/^(videoEditor|editor)\./.test(message)) return localizedMessage(message, locale)
-  return EDITOR_CODE.test(message) ? lookupText('editorOperationFailed', locale) : message
+  return EDITOR_CODE.test(message) ? lookupText('editorOperationFailed', locale) : errorText(message, locale)
 }
 
 /** Typed seconds in ms, without the product's error: 1000 * 8.05 would lie beyond a video of 8,050 ms. */
