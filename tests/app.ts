@@ -80,7 +80,7 @@ export class App {
     return this.page.locator('.native-sheet').last()
   }
 
-  inSheet = (name: string | RegExp) => this.sheet.getByRole('button', { name, exact: true }).last()
+  inSheet = (name: string | RegExp) => this.sheet.getByRole('button', { name, exact: true }).first()
 
   /** Waits for something on the screen, and checks contrast and names of all that is there. */
   look = async (shown: string) => {
