@@ -86,7 +86,16 @@ export class CanvasScreen extends Model {
   }
 
   /** Runs an action of the user and tells of its failure; gives its result, or nothing when it failed. */
-  async attempt<T>(action: () => T | Promise<T>) {
+  attempt<T>(action: () => T | Promise<T>) {
+    return this.guarded(action, toast)
+  }
+
+  /** Loads something whose failure shows in its place, and so needs no toast. */
+  load(action: () => Promise<void>) {
+    return this.guarded(action)
+  }
+
+  private async guarded<T>(action: () => T | Promise<T>, announce?: (text: string) => void) {
     this.error = ''
     try {
       return await action()
@@ -94,7 +103,7 @@ export class CanvasScreen extends Model {
       if (!this.alive || isUserCancelled(error) || messageOf(error) === 'UPLOAD_CANCELLED') return undefined
       this.error = this.errorText(error)
       this.faultyKey = error instanceof NodeFault ? error.nodeKey : ''
-      toast(this.error)
+      announce?.(this.error)
       return undefined
     }
   }

@@ -76,10 +76,12 @@ export class VoiceLibraryView extends Model {
   }
 
   async enter() {
-    await Promise.all([
-      this.voices.reload(),
-      this.voices.loadOptions().catch((error: unknown) => (this.actionError = messageOf(error))),
-    ])
+    await Promise.all([this.voices.reload(), this.loadOptions()])
+  }
+
+  async loadOptions() {
+    this.actionError = ''
+    await this.voices.loadOptions().catch((error: unknown) => (this.actionError = messageOf(error)))
   }
 
   leave() {
