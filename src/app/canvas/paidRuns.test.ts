@@ -75,6 +75,7 @@ test('with a full storage a canvas can be edited, but no launch is sent', async 
   })
   const full = await openOnlyCanvas(app)
   full.arrange()
+  expect([full.draftFailed, canvas.draftFailed]).toEqual([true, false])
   await openOnlyCanvas(app)
   expect(full.dirty).toBe(true)
   await full.prepareRun()

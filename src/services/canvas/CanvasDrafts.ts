@@ -30,12 +30,15 @@ export class CanvasDrafts {
     return isDraft && typeof draft?.name === 'string' ? draft : undefined
   }
 
+  /** False when the device could not take it. */
   storeDraft(canvasId: string, draft: CanvasDraft) {
     try {
       this.store(draftKey(canvasId), draft)
       this.#unstored.delete(canvasId)
+      return true
     } catch {
       this.#unstored.set(canvasId, deepCopy(draft))
+      return false
     }
   }
 

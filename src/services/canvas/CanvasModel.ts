@@ -66,6 +66,8 @@ export class CanvasModel extends Model {
   saved = ''
   /** The device holds a draft that was made on another version. */
   draftConflict = false
+  /** The device could not keep the last change. */
+  draftFailed = false
 
   /** The id of the canvas whose launch sheet is to open once it has loaded. */
   launchRequested = ''
@@ -254,7 +256,7 @@ export class CanvasModel extends Model {
 
   persist() {
     if (!this.#ownerId || this.#ownerId !== this.owner()) return
-    this.drafts.storeDraft(this.id, {
+    this.draftFailed = !this.drafts.storeDraft(this.id, {
       version: this.canvas?.version ?? 0,
       name: this.name,
       graph: this.graph,
@@ -366,6 +368,7 @@ export class CanvasModel extends Model {
   }
 
   #leaveCanvas() {
+    this.draftFailed = false
     this.#turns.drop()
     this.pause()
     this.invalidateQuote()
