@@ -7,7 +7,7 @@ test.each(CANVAS_TEMPLATES)(
   'no box of the template $key covers another once the results are there',
   ({ graph }) => {
     const { nodes } = graphToBoard(graph)
-    for (const { data } of nodes) if (data.capability) data.mediaUrl = 'result.mp4'
+    for (const { data } of nodes) if (data.capability) data.coverUrl = 'result.jpg'
     const boxes = [...boardBoxes(nodes).values()]
     for (const a of boxes) {
       const met = boxes.filter(

@@ -6,17 +6,18 @@ const WITH_PICTURE = { width: 264, height: 360 }
 /** What a box that grows leaves free before its neighbour. */
 const GAP = 20
 
-const hasOutput = ({ data }: BoardNode) =>
-  Boolean(data.mediaUrl || data.images?.length || data.artifacts?.length)
+/** The picture of a node's output; a sound has none. */
+export const coverOf = ({ data }: BoardNode) =>
+  data.coverUrl || data.images?.[0]?.url || data.artifacts?.[0]?.coverUrl
 
-/** Where each node is drawn, by key, in world units. One with an output grows for its picture as far as it has room. */
+/** Where each node is drawn, by key, in world units. One with a picture grows for it as far as it has room. */
 export function boardBoxes(nodes: BoardNode[]) {
   // Plain copies: every pair is compared on each frame of a drag.
   const places = nodes.map(({ position }) => ({ ...position }))
   return new Map<string, BoardBox>(
     nodes.map((node) => [
       node.id,
-      { ...node.position, ...(hasOutput(node) ? grownSize(node.position, places) : PLAIN) },
+      { ...node.position, ...(coverOf(node) ? grownSize(node.position, places) : PLAIN) },
     ]),
   )
 }
