@@ -30,10 +30,11 @@ export function recordAudio(onStart: () => void): RecordingHandle {
 
 async function record(end: AbortController, ended: Promise<void>, onStart: () => void): Promise<PickedMedia> {
   const microphone = await openMicrophone()
-  const context = new AudioContext({ sampleRate: SAMPLE_RATE })
+  let context: AudioContext | undefined
   const blocks: Float32Array[] = []
   let length = 0
   try {
+    context = new AudioContext({ sampleRate: SAMPLE_RATE })
     await context.audioWorklet.addModule(workletAddress).catch(unavailable)
     const reader = new AudioWorkletNode(context, 'sample-reader')
     reader.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) => {
@@ -51,7 +52,7 @@ async function record(end: AbortController, ended: Promise<void>, onStart: () =>
     await ended
   } finally {
     for (const track of microphone.getTracks()) track.stop()
-    await context.close()
+    await context?.close()
   }
   if (!length) throw new Error('RECORDING_CANCELLED')
   const samples = joined(blocks, length).subarray(0, LONGEST_SAMPLES)
