@@ -122,7 +122,7 @@ export class App {
   async openTool(name: string) {
     await this.tap('全部工具')
     await this.page.locator('.all-tool', { hasText: name }).click()
-    await this.page.getByRole('heading', { name }).waitFor()
+    await this.page.getByRole('heading', { name, level: 1 }).waitFor()
   }
 
   /** Does what opens a file chooser and picks files in it. */
