@@ -1,6 +1,6 @@
 import { lookupText } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
-import { isUsersWish } from '@/services/canvas/isUserCancelled'
+import { isUsersWish } from '@/session/isUserCancelled'
 import type { AppController } from './AppController'
 import { errorText } from './errorText'
 

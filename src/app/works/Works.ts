@@ -1,5 +1,5 @@
-import { isUserCancelled, USER_CANCELLED } from '@/services/canvas/isUserCancelled'
 import { isAudioTaskType } from '@/session/catalog'
+import { isUserCancelled, USER_CANCELLED } from '@/session/isUserCancelled'
 import type { PagedList } from '@/session/PagedList'
 import type { AssetRecord, WorkRecord } from '@/session/records'
 import { IMAGE_GENERATION } from '@/session/taskTypes'

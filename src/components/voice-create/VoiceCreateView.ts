@@ -1,8 +1,8 @@
 import { errorText } from '@/app/errorText'
 import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
-import { isUserCancelled } from '@/services/canvas/isUserCancelled'
 import type { VoiceCreationStore } from '@/services/speech/VoiceCreationStore'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { isUserCancelled } from '@/session/isUserCancelled'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 

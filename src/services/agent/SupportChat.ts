@@ -1,7 +1,7 @@
 import { ServiceError } from '@/platform/ServiceError'
 import type { PlatformAdapter, StreamEvent, TransferHandle } from '@/platform/types'
-import { isUserCancelled } from '@/services/canvas/isUserCancelled'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { isUserCancelled } from '@/session/isUserCancelled'
 import { parseJsonObject } from '@/session/jsonValues'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'

@@ -1,7 +1,7 @@
 import { releaseMedia } from '@/platform/mediaFiles'
 import type { PickedMedia, RecordingGrade, RecordingHandle } from '@/platform/types'
-import { isUserCancelled } from '@/services/canvas/isUserCancelled'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { isUserCancelled } from '@/session/isUserCancelled'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'

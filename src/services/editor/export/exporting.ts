@@ -1,6 +1,6 @@
 import type { AudioRenderMode, NativeEditorBridge } from '@/platform/types'
+import { isUserCancelled } from '@/session/isUserCancelled'
 import { messageOf } from '@/session/messageOf'
-import { isUserCancelled } from '../../canvas/isUserCancelled'
 import type { ExportSettings } from '../../editor-export/exportSettings'
 import type { EditorSession, Valid } from '../EditorSession'
 import { generateSrt, srtItemOf } from '../generateSrt'

@@ -1,5 +1,5 @@
 import { ServiceError } from '@/platform/ServiceError'
-import { messageOf } from '@/session/messageOf'
+import { messageOf } from './messageOf'
 
 /** The error code of a picker, save or export that the user left. */
 export const USER_CANCELLED = 'USER_CANCELLED'
