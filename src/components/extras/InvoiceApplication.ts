@@ -1,6 +1,7 @@
 import type { AccountExtras } from '@/services/account/AccountExtras'
 import { isCompleteApplication, type NewTitle } from '@/services/account/invoices'
 import { Model } from '@/session/Model'
+import { toggled } from '@/session/toggled'
 
 /** An application for an invoice while it is filled in, in three steps. */
 export class InvoiceApplication extends Model {
@@ -45,8 +46,7 @@ export class InvoiceApplication extends Model {
   }
 
   toggleOrder(orderNo: string) {
-    const others = this.tapped.filter((chosen) => chosen !== orderNo)
-    this.tapped = others.length < this.tapped.length ? others : [...others, orderNo]
+    this.tapped = toggled(this.tapped, orderNo)
   }
 
   async submit() {

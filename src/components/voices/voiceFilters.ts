@@ -5,6 +5,7 @@ import {
   type LabelContext,
 } from '@/services/speech/voiceLabels'
 import type { FilterValue, VoiceFilters, VoiceStore } from '@/services/speech/VoiceStore'
+import { toggled } from '@/session/toggled'
 
 export interface FilterCategory {
   /** The request field. */
@@ -52,9 +53,5 @@ export function selectedFilterChips(categories: FilterCategory[]) {
 export const hasFilters = (filters: VoiceFilters) => Object.values(filters).some((values) => values.length)
 
 export function toggleFilterValue(filters: VoiceFilters, field: string, value: FilterValue): VoiceFilters {
-  const chosen = filters[field] ?? []
-  return {
-    ...filters,
-    [field]: chosen.includes(value) ? chosen.filter((other) => other !== value) : [...chosen, value],
-  }
+  return { ...filters, [field]: toggled(filters[field] ?? [], value) }
 }

@@ -4,6 +4,7 @@ import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { AssetRecord, WorkRecord } from '@/session/records'
+import { toggled } from '@/session/toggled'
 import { isRetryable } from '@/session/workFailures'
 import { writeAlone } from '@/session/writeAlone'
 
@@ -206,10 +207,6 @@ export class CollectionsStore extends Model {
 
 function statsPath(projectId: number | undefined) {
   return projectId ? `/project/${projectId}/stats` : '/project/stats'
-}
-
-function toggled(ids: number[], id: number) {
-  return ids.includes(id) ? ids.filter((selected) => selected !== id) : [...ids, id]
 }
 
 function validName(name: string, longest = Infinity) {
