@@ -202,6 +202,5 @@ function checkCredits({ canSubmit, credits, availableCredits }: SpeechQuote) {
 
 function checkSpeechPrice(quote: SpeechQuote, confirmedCredits: number) {
   checkCredits(quote)
-  const confirmed = isCredits(confirmedCredits)
-  if (!confirmed || quote.credits > confirmedCredits) throw new Error('QUOTE_CHANGED')
+  if (!isCredits(confirmedCredits) || quote.credits > confirmedCredits) throw new Error('QUOTE_CHANGED')
 }

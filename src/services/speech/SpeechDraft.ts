@@ -7,6 +7,7 @@ import { PAGE_SIZE, PagedList } from '@/session/PagedList'
 import { speechQuoteBody, type SpeechInput, type SpeechQuote } from '@/session/pendingSpeech'
 import type { VoiceRecord, WorkRecord } from '@/session/records'
 import { SPEECH_TASKS } from '@/session/taskTypes'
+import { isCredits } from '@/session/valueChecks'
 import { presetContent } from './presetContent'
 import { normalizeToneMarkers, toneRunCount, type ToneEmotion, type ToneMarker } from './sentences'
 import {
@@ -277,10 +278,5 @@ export class SpeechDraft extends Model implements SpeechContent {
 }
 
 function isQuote(quote: SpeechQuote | null): quote is SpeechQuote {
-  return (
-    !!quote &&
-    Number.isInteger(quote.credits) &&
-    quote.credits >= 0 &&
-    Number.isFinite(quote.availableCredits)
-  )
+  return !!quote && isCredits(quote.credits) && Number.isFinite(quote.availableCredits)
 }
