@@ -60,6 +60,12 @@ export class CanvasScreen extends Model {
     return this.error || (this.canvas.error && this.errorText(this.canvas.error))
   }
 
+  /** What every question on this page is given: it waits while the canvas is busy. */
+  get question() {
+    const { busy } = this.canvas
+    return { locale: this.locale, action: this.t(busy ? 'loading' : 'confirm'), disabled: busy }
+  }
+
   t = (key: string) => lookupText(key, this.locale)
 
   message = (key: string, params?: Record<string, unknown>) => localizedMessage(key, this.locale, params)
