@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AppController } from '@/app/AppController'
 import type { CastModel } from '@/services/editor/cast/CastModel'
 import type { SavedRole } from '@/services/editor/cast/records'
@@ -153,6 +153,33 @@ test('a confirmation that arrives after a cancel and a new scan is not charged, 
   await cast.recover()
   expect(cast).toMatchObject({ editable: true, roles: [], unassignedCount: 10 })
   expect(user.account().charges).toBe(0)
+})
+
+test('of two tabs on one episode, the one behind takes up the work of the other before it edits or pays', async () => {
+  const user = await signedInApp()
+  const first = await annotated(user)
+  const otherTab = await reloadedApp(user.phone)
+  const second = await openNewest(otherTab)
+  first.editText(0, 'From the first')
+
+  second.addRole('Behind', null)
+  await vi.waitUntil(() => second.editable)
+  second.editText(1, 'From the second')
+  await second.estimate()
+  await user.app.navigation.show()
+  first.editText(2, 'After the quote')
+
+  expect(await second.confirm()).toBe(false)
+  await vi.waitUntil(() => second.editable)
+  expect(second.segments.slice(0, 3).map(({ text }) => text)).toEqual([
+    'From the first',
+    'From the second',
+    'After the quote',
+  ])
+
+  expect(await pay(first)).toBe(true)
+  await otherTab.navigation.show()
+  expect([second.detail?.castStatus, user.account().charges]).toEqual([1, 1])
 })
 
 test('a draft meets roles that were deleted and saved since, without mixing up their keys', async () => {

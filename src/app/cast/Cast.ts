@@ -15,6 +15,7 @@ export class Cast extends Feature {
   readonly page: PageRules = {
     title: () => this.app.message('castAnnotation.pageTitle'),
     fullHeight: () => true,
+    shown: () => this.app.models.cast.catchUp(),
     bookmark: () => {
       const { cast } = this.app.models
       const { taskId } = cast

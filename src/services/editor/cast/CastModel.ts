@@ -39,6 +39,8 @@ export class CastModel extends Model implements CastEdits {
   /** What `quote` is the price of. */
   #quoted: CastPayload | undefined
   #ownerAtOpen = 0
+  /** The draft as this tab last read or wrote it. */
+  #knownDraft = ''
   readonly #latest = new Latest(() => ({ owner: this.owner(), token: '' }))
 
   constructor(
@@ -138,7 +140,14 @@ export class CastModel extends Model implements CastEdits {
   /** Follows every edit: the price no longer holds, and the device keeps the work. */
   changed() {
     this.quote = this.#quoted = undefined
-    if (this.editable && this.owner() === this.#ownerAtOpen) this.#draft.save(this, this.#revision)
+    if (!this.editable || this.owner() !== this.#ownerAtOpen) return
+    this.#draft.save(this, this.#revision)
+    this.#knownDraft = this.#draft.text()
+  }
+
+  /** Opens the cast anew when another tab has worked on it, so that nothing here writes over that work or pays without it. */
+  async catchUp() {
+    if (this.editable && this.#draft.text() !== this.#knownDraft) await this.open(this.taskId)
   }
 
   bind(speaker: string, key: string | null) {
@@ -199,6 +208,7 @@ export class CastModel extends Model implements CastEdits {
   }
 
   async estimate() {
+    void this.catchUp()
     if (!this.canConfirm) return
     const payload = this.buildPayload()
     this.error = ''
@@ -222,6 +232,7 @@ export class CastModel extends Model implements CastEdits {
    * takes one confirmation of a scan and refuses every further one.
    */
   async confirm() {
+    void this.catchUp()
     const payload = this.#quoted
     if (!this.canConfirm || !this.quote || !payload) return false
     if (!this.#stillHolds(payload)) {
@@ -291,9 +302,11 @@ export class CastModel extends Model implements CastEdits {
       detail.castStatus === AWAITING ? this.#draft.restore(loaded, detail.castRevision ?? '') : undefined
     const { segments, ...edits } = restored ?? loaded
     Object.assign(this, edits, { detail: { ...detail, segments } })
+    this.#knownDraft = this.#draft.text()
   }
 
   #edit(change: () => unknown) {
+    void this.catchUp()
     if (!this.editable) return
     change()
     this.changed()

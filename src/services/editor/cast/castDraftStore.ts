@@ -49,7 +49,10 @@ export function castDraftStore(platform: PlatformAdapter, owner: number, taskId:
     quietly(() => platform.removeDraft?.(owner, key))
   }
 
-  return { save, restore, clear }
+  /** What the device holds now; it changes with every edit, in whichever tab. */
+  const text = () => JSON.stringify(platform.loadDraft?.(owner, key) ?? null)
+
+  return { save, restore, clear, text }
 }
 
 function fits(
