@@ -10,9 +10,21 @@ let opening: Promise<IDBDatabase> | undefined
 
 /** Large drafts in the browser's database. */
 export const draftDatabase: RoomyStore = {
-  read: (name) => run('readonly', (drafts) => drafts.get(name)),
-  write: (name, text) =>
-    run('readwrite', (drafts) => (text === undefined ? drafts.delete(name) : drafts.put(text, name))),
+  async read(prefix) {
+    const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+    let names: IDBRequest
+    const texts = await run<string[]>('readonly', (drafts) => {
+      names = drafts.getAllKeys(range)
+      return drafts.getAll(range)
+    })
+    return texts.map((text, index) => [names.result[index], text])
+  },
+  write: (entries) =>
+    run('readwrite', (drafts) =>
+      entries
+        .map(([name, text]) => (text === undefined ? drafts.delete(name) : drafts.put(text, name)))
+        .at(-1)!,
+    ),
   whenHidden(listener) {
     addEventListener('pagehide', listener)
     document.addEventListener('visibilitychange', () => document.hidden && listener())

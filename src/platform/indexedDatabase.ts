@@ -10,7 +10,7 @@ export function openDatabase(name: string, stores: string[]) {
   })
 }
 
-/** Runs one request in a transaction of its own, and gives its result once that is complete. */
+/** Runs a step in a transaction of its own, and gives the result of its request once that is complete. */
 export function transact<T>(
   database: IDBDatabase,
   store: string,

@@ -1,40 +1,41 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { largeDrafts } from './largeDrafts'
+import { largeDrafts, type RoomyStore } from './largeDrafts'
 
-const KEY = 'editor:7'
+const PREFIX = 'editor:7:'
+const KEY = `${PREFIX}first`
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 function phone() {
-  const texts = new Map<string, string | undefined>()
-  const plain = { loadDraft: vi.fn(), storeDraft: vi.fn(), removeDraft: vi.fn() }
+  const texts = new Map<string, string>()
+  const plain = { storeDraft: vi.fn(), removeDraft: vi.fn() }
   const store = {
-    read: async (name: string) => texts.get(name),
-    write: vi.fn(async (name: string, text?: string) => void texts.set(name, text)),
-    whenHidden: vi.fn<(listener: () => void) => void>(),
+    read: async (prefix: string) => [...texts].filter(([name]) => name.startsWith(prefix)),
+    write: vi.fn<RoomyStore['write']>(async (entries) => {
+      for (const [name, text] of entries) {
+        if (text === undefined) texts.delete(name)
+        else texts.set(name, text)
+      }
+    }),
+    whenHidden: vi.fn<RoomyStore['whenHidden']>(),
   }
-  const afterReload = async (owner = 1) => {
-    const drafts = largeDrafts(plain, store)
-    await drafts.openLargeDraft(owner, KEY, () => {})
-    return drafts.loadDraft(owner, KEY)
-  }
-  return { plain, store, afterReload, drafts: largeDrafts(plain, store) }
+  const hide = () => store.whenHidden.mock.calls[0]![0]()
+  const afterReload = (owner = 1) => largeDrafts(plain, store).readLargeDrafts(owner, PREFIX, () => {})
+  return { plain, store, hide, afterReload, drafts: largeDrafts(plain, store) }
 }
 
 test('keystrokes are one write, made at once when the page is hidden; paid records are never written behind', async () => {
-  const { drafts, plain, store, afterReload } = phone()
+  const { drafts, plain, store, hide, afterReload } = phone()
   for (const text of ['a', 'ab', 'abc']) drafts.storeDraft(1, KEY, text)
   drafts.storeDraft(1, 'editor-synthesis:7', 'paid')
-  expect([drafts.loadDraft(1, KEY), plain.storeDraft.mock.calls]).toEqual([
-    'abc',
-    [[1, 'editor-synthesis:7', 'paid']],
-  ])
-  store.whenHidden.mock.calls[0]![0]()
+  expect(plain.storeDraft.mock.calls).toEqual([[1, 'editor-synthesis:7', 'paid']])
+  hide()
   expect(store.write).toHaveBeenCalledOnce()
-  expect([await afterReload(), await afterReload(2)]).toEqual(['abc', undefined])
+  expect([await afterReload(), await afterReload(2)]).toEqual([[[KEY, 'abc']], []])
   drafts.removeDraft(1, KEY)
-  expect(await afterReload()).toBeUndefined()
+  hide()
+  expect(await afterReload()).toEqual([])
 })
 
 test('steady typing is not held up by writes, but is kept every few seconds', async () => {
@@ -46,16 +47,19 @@ test('steady typing is not held up by writes, but is kept every few seconds', as
   expect(store.write).toHaveBeenCalledTimes(2)
 })
 
-test('a draft that could not be written is told of, kept in memory and written later', async () => {
-  const { drafts, store, afterReload } = phone()
+test('a draft that could not be written is told of, kept in memory and written later; until then the one before it stays', async () => {
+  const { drafts, store, hide, afterReload } = phone()
   const told = vi.fn()
-  await drafts.openLargeDraft(1, KEY, told)
+  const next = `${PREFIX}next`
+  drafts.storeDraft(1, KEY, 'old')
+  await drafts.readLargeDrafts(1, PREFIX, told)
   store.write.mockRejectedValueOnce(new Error('full')).mockRejectedValueOnce(new Error('full'))
-  drafts.storeDraft(1, KEY, 'edit')
+  drafts.storeDraft(1, next, 'new')
+  drafts.removeDraft(1, KEY)
   await vi.runAllTimersAsync()
   expect(told).toHaveBeenCalledOnce()
-  await drafts.openLargeDraft(1, KEY, told)
-  expect(drafts.loadDraft(1, KEY)).toBe('edit')
-  store.whenHidden.mock.calls[0]![0]()
-  expect(await afterReload()).toBe('edit')
+  expect(await drafts.readLargeDrafts(1, PREFIX, told)).toEqual([[next, 'new']])
+  expect(await afterReload()).toEqual([[KEY, 'old']])
+  hide()
+  expect(await afterReload()).toEqual([[next, 'new']])
 })

@@ -3,14 +3,15 @@ import type { PlatformAdapter } from './types'
 
 /** A store with room, which takes its time. */
 export interface RoomyStore {
-  read: (name: string) => Promise<string | undefined>
-  /** Without a text the entry is removed. Writes take effect in the order of the calls. */
-  write: (name: string, text: string | undefined) => Promise<void>
+  /** Every entry whose name begins with `prefix`. */
+  read: (prefix: string) => Promise<[name: string, text: string][]>
+  /** All or nothing, in the order of the calls. An entry without a text is removed. */
+  write: (entries: [name: string, text: string | undefined][]) => Promise<void>
   /** Calls back when the page may be about to end. */
   whenHidden: (listener: () => void) => void
 }
 
-type Drafts = Required<Pick<PlatformAdapter, 'loadDraft' | 'storeDraft' | 'removeDraft'>>
+type Drafts = Required<Pick<PlatformAdapter, 'storeDraft' | 'removeDraft'>>
 
 /** A whole project would crowd the paid records out of the plain store, and is written at every keystroke. */
 const isLarge = (key: string) => key.startsWith('editor:')
@@ -18,39 +19,34 @@ const isLarge = (key: string) => key.startsWith('editor:')
 const PAUSE_MS = 250
 const LONGEST_WAIT_MS = 5000
 
-/** The drafts, with the large ones kept apart: in memory for their callers, and written behind. */
+/** The drafts, with the large ones kept apart and written behind their callers. */
 export function largeDrafts(
   plain: Drafts,
   store: RoomyStore,
-): Drafts & Required<Pick<PlatformAdapter, 'openLargeDraft'>> {
-  const held = new Map<string, unknown>()
-  /** Also those whose write failed: they are tried again with the next one. */
-  const unwritten = new Set<string>()
+): Drafts & Required<Pick<PlatformAdapter, 'readLargeDrafts'>> {
+  /** By name; one without a value is to be removed. Those whose write failed are tried again with the next. */
+  let unwritten = new Map<string, unknown>()
   let reportUnwritten: (() => void) | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let deadline: number | undefined
 
-  function flush() {
+  /** In one write, so that no draft is removed unless the one that takes its place is kept. */
+  async function flush() {
     clearTimeout(timer)
     deadline = undefined
-    const names = [...unwritten]
+    const batch = [...unwritten]
+    if (batch.length === 0) return
     unwritten.clear()
-    return Promise.all(names.map(write))
-  }
-
-  async function write(name: string) {
-    const value = held.get(name)
     try {
-      await store.write(name, JSON.stringify(value))
+      await store.write(batch.map(([name, value]) => [name, JSON.stringify(value)]))
     } catch {
-      unwritten.add(name)
-      if (value !== undefined) reportUnwritten?.()
+      unwritten = new Map([...batch, ...unwritten])
+      if (batch.some(([, value]) => value !== undefined)) reportUnwritten?.()
     }
   }
 
   function keep(name: string, value: unknown) {
-    held.set(name, value)
-    unwritten.add(name)
+    unwritten.set(name, value)
     deadline ??= Date.now() + LONGEST_WAIT_MS
     clearTimeout(timer)
     timer = setTimeout(() => void flush(), Math.min(PAUSE_MS, deadline - Date.now()))
@@ -59,26 +55,21 @@ export function largeDrafts(
   store.whenHidden(() => void flush())
 
   return {
-    async openLargeDraft(owner, key, onUnwritten) {
-      const name = draftStorageKey(owner, key)
+    async readLargeDrafts(owner, prefix, onUnwritten) {
+      const start = draftStorageKey(owner, prefix)
       await flush()
       reportUnwritten = onUnwritten
-      for (const other of held.keys()) if (!unwritten.has(other)) held.delete(other)
-      // Read anew, since another tab may have written it.
-      const stored: unknown = await store
-        .read(name)
-        .then((text) => text && JSON.parse(text))
-        .catch(() => undefined)
-      if (!held.has(name)) held.set(name, stored)
+      const stored = await store
+        .read(start)
+        .then((entries) => entries.map(([name, text]): [string, unknown] => [name, JSON.parse(text)]))
+        .catch(() => [])
+      return [...new Map([...stored, ...unwritten])]
+        .filter(([name, value]) => name.startsWith(start) && value !== undefined)
+        .map(([name, value]) => [prefix + name.slice(start.length), value])
     },
-    loadDraft: (owner, key) =>
-      isLarge(key) ? held.get(draftStorageKey(owner, key)) : plain.loadDraft(owner, key),
     storeDraft: (owner, key, value) =>
       isLarge(key) ? keep(draftStorageKey(owner, key), value) : plain.storeDraft(owner, key, value),
-    removeDraft(owner, key) {
-      if (!isLarge(key)) return plain.removeDraft(owner, key)
-      keep(draftStorageKey(owner, key), undefined)
-      void flush()
-    },
+    removeDraft: (owner, key) =>
+      isLarge(key) ? keep(draftStorageKey(owner, key), undefined) : plain.removeDraft(owner, key),
   }
 }

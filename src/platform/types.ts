@@ -149,10 +149,14 @@ export interface PlatformAdapter {
   payNative?: (channel: string, payload: string) => Promise<string>
   inspectAudio?: (media: PickedMedia) => Promise<RecordingGrade | undefined>
   /**
-   * Reads a large draft ahead, so that `loadDraft` finds it. Such a draft is written behind its caller's back: a write
-   * that fails is told to `onUnwritten`, and what was stored must not be changed afterwards.
+   * The large drafts whose keys begin with `prefix`; `loadDraft` does not find them. They are written behind their caller's
+   * back: a write that fails is told to `onUnwritten`, and what was stored must not be changed afterwards.
    */
-  openLargeDraft?: (owner: number, key: string, onUnwritten: () => void) => Promise<void>
+  readLargeDrafts?: (
+    owner: number,
+    prefix: string,
+    onUnwritten: () => void,
+  ) => Promise<[key: string, draft: unknown][]>
   loadDraft?: (owner: number, key: string) => unknown
   storeDraft?: (owner: number, key: string, value: unknown) => void
   removeDraft?: (owner: number, key: string) => void

@@ -95,7 +95,8 @@ export async function testEditor(
   const sent = (ending: string) => user.service.log().filter(({ path }) => path.endsWith(ending))
   const charges = () =>
     user.account().ledger.filter(({ type, amount }) => type === 'charge' && amount < 0).length
-  return { ...user, engine, files, taskId, reopened, sent, charges, editor: await reopened() }
+  const drafts = () => [...user.phone.items.keys()].filter((name) => name.includes(':editor:')).length
+  return { ...user, engine, files, taskId, reopened, sent, charges, drafts, editor: await reopened() }
 }
 
 export const targetTexts = (editor: EditorSession) => editor.project!.rows.map((row) => row.targetText)

@@ -3,7 +3,7 @@ import { holdMedia } from '@/platform/mediaFiles'
 import { fileFormat, kindOfFormat } from '@/platform/mediaFormats'
 import { inspectAudio } from '@/platform/recordingGrade'
 import { serviceRequest, transportFailure, type Send } from '@/platform/request'
-import { deviceStorage, type KeyValueStore, type SecureStore } from '@/platform/storage'
+import { deviceStorage, draftStorageKey, type KeyValueStore, type SecureStore } from '@/platform/storage'
 import type { PickedFile, PickedMedia, PlatformAdapter } from '@/platform/types'
 import { checkUploadStatus, supportImageUpload, uploadForm } from '@/platform/upload'
 import { uuid4 } from '@/platform/uuid4'
@@ -45,6 +45,12 @@ export function testPlatform(service: LocalService, overrides: Partial<PlatformA
 
   return {
     ...deviceStorage(plainStore(items), protectedStore()),
+    async readLargeDrafts(owner, prefix) {
+      const start = draftStorageKey(owner, prefix)
+      return [...items]
+        .filter(([name]) => name.startsWith(start))
+        .map(([name, text]) => [prefix + name.slice(start.length), JSON.parse(text)])
+    },
     request: serviceRequest(send),
     stream: serviceStream(send),
     inspectAudio,

@@ -154,7 +154,7 @@ describe.each(KINDS)('a project %s', (_, sample) => {
   })
 
   test('reports no conflict after a save whose end the user did not see', async () => {
-    const { editor, service, reopened, phone } = await testEditor(sample)
+    const { editor, service, reopened, drafts } = await testEditor(sample)
     editor.text(0, 'target', 'Saved after all.')
     editor.split(1, 'Today, '.length)
     editor.change(({ config }) => (config.frame.y = 0.4321))
@@ -162,7 +162,7 @@ describe.each(KINDS)('a project %s', (_, sample) => {
     await expect(editor.save()).rejects.toThrow()
     const after = await reopened()
     expect([after.error, shown(after), after.dirty]).toEqual(['', shown(editor), false])
-    expect(phone.loadDraft!(after.ownerId, after.draftKey())).toBeUndefined()
+    expect([after.draftsAside, drafts()]).toEqual([[], 0])
   })
 
   test('does not dub the half of a sentence that was deleted', async () => {
@@ -242,7 +242,7 @@ test('a selection moves as one, as far as its outermost items allow', async () =
 })
 
 test('a refused edit, or one that changes nothing, leaves no trace', async () => {
-  const { editor, phone } = await testEditor()
+  const { editor, drafts } = await testEditor()
   editor.text(0, 'target', 'a😀 b')
   await editor.save()
   const { project, history } = editor
@@ -260,10 +260,7 @@ test('a refused edit, or one that changes nothing, leaves no trace', async () =>
   editor.setCueAudio(0, 'current', editor.cueAudioSettings(0)!.speed)
   editor.style(project!.config.style)
   expect(editor.project).toBe(project)
-  expect([history.undoStack.length, phone.loadDraft!(editor.ownerId, editor.draftKey())]).toEqual([
-    1,
-    undefined,
-  ])
+  expect([history.undoStack.length, drafts()]).toEqual([1, 0])
 })
 
 test('the history holds sixty steps; a focused field, an AI split and a retranslation are one each', async () => {
@@ -309,22 +306,6 @@ test('another target language takes away the voices that cannot speak it', async
   expect(editor.project).toMatchObject({ task: { destLang: 'ja', timbre: '' } })
   expect(targetTexts(editor)[0]).toBe('みなさん、おかえり。')
   await expect(editor.preparePendingSynthesis()).rejects.toThrow('videoEditor.pleaseSelectTimbre')
-})
-
-test('a draft of a project that was saved elsewhere is set aside, and a stale save is refused', async () => {
-  const { editor, reopened } = await testEditor()
-  const elsewhere = await reopened()
-  elsewhere.text(0, 'target', 'Theirs.')
-  await elsewhere.save()
-  editor.text(0, 'target', 'Mine.')
-  await expect(editor.save()).rejects.toThrow()
-  expect([editor.uncertain, editor.editable]).toEqual([true, false])
-  await editor.open(editor.taskId)
-  expect([editor.error, targetTexts(editor)[0], editor.editable]).toEqual([
-    'EDITOR_DRAFT_CONFLICT',
-    'Theirs.',
-    true,
-  ])
 })
 
 test('an edit stands when the device has no room for its draft', async () => {

@@ -25,8 +25,8 @@ import { buildCompositionJob } from './job/buildCompositionJob'
 import type { EditorProject, EditorSelectionItem, EditorTask, TextSide, TimelineKind } from './project'
 import { isSingleVoiceTask, rowId } from './projectValues'
 import { hasStaleAudio } from './rowText'
+import { discardDraft, persist, removeDraft, restoreDraft } from './session/drafts'
 import { asOneStep, beginTextEdit, change, setText, textEditOf } from './session/editing'
-import { draftOf } from './session/editorDraft'
 import { EditorState } from './session/EditorState'
 import { followRelations } from './session/followRelations'
 import { History } from './session/History'
@@ -219,6 +219,13 @@ export class EditorSession extends EditorState {
   undo = () => restoreHistory(this, this.history.undoStack, this.history.redoStack)
   redo = () => restoreHistory(this, this.history.redoStack, this.history.undoStack)
 
+  // Unsaved edits on the device.
+  draftKey = () => `editor:${this.taskId}`
+  persist = () => persist(this)
+  removeDraft = () => removeDraft(this)
+  restoreDraft = () => restoreDraft(this)
+  discardDraft = () => discardDraft(this)
+
   // Typing.
   text = (row: number, side: TextSide, value: string) => setText(this, row, side, value)
   beginTextEdit = (row: number, side: TextSide) => beginTextEdit(this, row, side)
@@ -385,24 +392,6 @@ export class EditorSession extends EditorState {
     this.synthesis = null
     this.pause()
     this.persist()
-  }
-
-  draftKey() {
-    return `editor:${this.taskId}`
-  }
-
-  /** The edit stands also when the device can't keep it. */
-  persist() {
-    if (!this.project || !this.owned) return
-    try {
-      this.platform.storeDraft?.(this.ownerId, this.draftKey(), draftOf(this.project, this.saved))
-    } catch {
-      this.draftFailed = true
-    }
-  }
-
-  removeDraft() {
-    this.platform.removeDraft?.(this.ownerId, this.draftKey())
   }
 
   closePreview() {

@@ -1,8 +1,7 @@
 import { inOneTab } from '@/session/inOneTab'
 import { workKey } from '@/session/PaidWorks'
-import { payloadText } from '../editorConfigPayload'
 import type { EditorSession, Valid } from '../EditorSession'
-import { reloadProject } from '../session/saving'
+import { checkUnchangedOnService } from '../session/saving'
 import { renewLegacyRequest } from './legacyRequests'
 import { renewManifestRequest } from './manifestRequests'
 import { storedSynthesis, storeSynthesis } from './pendingSynthesis'
@@ -28,6 +27,7 @@ export async function confirmSynthesis(editor: EditorSession, requests: Synthesi
 
 async function sendEach(editor: EditorSession, requests: SynthesisRequest[], valid: Valid) {
   for (const approved of requests) {
+    // Or the service would charge again for what another tab has dubbed meanwhile.
     if (approved._legacy) await checkUnchangedOnService(editor, valid)
     if (!valid() || editor.uncertain || meetsOpenRecord(editor)) return
     const request = underKnownId(editor, renewed(editor, approved))
@@ -35,14 +35,6 @@ async function sendEach(editor: EditorSession, requests: SynthesisRequest[], val
     editor.pendingSynthesis = request
     await settleSynthesis(editor)
   }
-}
-
-/** A legacy request names no revision, so the service would charge again for what another tab has dubbed meanwhile. */
-async function checkUnchangedOnService(editor: EditorSession, valid: Valid) {
-  const stored = await reloadProject(editor, valid)
-  if (!stored || payloadText(stored) === editor.saved) return
-  editor.lock(CONFLICT)
-  throw new Error(CONFLICT)
 }
 
 /** What another tab has left open comes first. */

@@ -57,8 +57,8 @@ const EFFECTS = ['lose-reply', 'never-arrives', 'refuse', 'hold'] as const
 test.each(EFFECTS)(
   'without a plan, no request is sent twice and no edit lost, whatever meets "%s"',
   async (effect) => {
-    // The save and its reload, the check, the dubbing, and its save and reload.
-    for (let skip = 0; skip < 6; skip++) {
+    // The save with its check and reload, the check, the dubbing, and its save and reload.
+    for (let skip = 0; skip < 7; skip++) {
       const { editor, service, reopened, charges } = await testEditor(LEGACY, { editor: undefined })
       editor.text(0, 'target', 'One.')
       service.fault({ method: '*', path: '*', effect, skip })
@@ -68,11 +68,11 @@ test.each(EFFECTS)(
       await quietly(after.recoverSynthesis())
       after.closeLegacySynthesis()
       await service.deliver()
-      const reachedService = skip > 3 || (skip === 3 && ['lose-reply', 'hold'].includes(effect))
+      const reachedService = skip > 4 || (skip === 4 && ['lose-reply', 'hold'].includes(effect))
       expect(
         [targetTexts(after)[0], after.editable, after.staleAudio, charges()],
         `request ${skip + 1}`,
-      ).toEqual(['One.', true, skip <= 3, Number(reachedService)])
+      ).toEqual(['One.', true, skip <= 4, Number(reachedService)])
     }
   },
 )

@@ -2,6 +2,7 @@ import { Model } from '@/session/Model'
 import type { RecoveryFailure } from '../dubbing/recoverSynthesis'
 import type { PendingSynthesis, SynthesisBatch } from '../dubbing/synthesis'
 import type { EditorProject, EditorSelectionItem, SubtitleRow, TextSide } from '../project'
+import type { StoredDraft } from './drafts'
 
 /** A focused text field: all that is typed into it is one step of the history. */
 interface TextEdit {
@@ -39,6 +40,10 @@ export class EditorState extends Model {
   uncertain = false
   /** The device could not keep the unsaved edits. */
   draftFailed = false
+  /** Where the device keeps the edits that the project shows; empty without any. */
+  storedDraftKey = ''
+  /** Edits of another tab or of an earlier state of the project, the newest first. */
+  draftsAside: StoredDraft[] = []
 
   /** The engine's session; empty without one. */
   sessionId = ''

@@ -18,27 +18,26 @@ export interface EditorDraft {
   body: EditableParts
   /** The chosen voice and languages; older drafts lack them. */
   task?: TaskChoices
+  /** In ms since 1970. */
+  editedAt: number
 }
 
 export function draftOf(project: EditorProject, base: string): EditorDraft {
-  return { base, body: editableParts(project), task: taskChoices(project.task) }
+  return { base, body: editableParts(project), task: taskChoices(project.task), editedAt: Date.now() }
 }
 
-/**
- * The project with the draft's edits; none when they were made to another state of it. A save whose end the user did not
- * see leaves a draft behind whose edits the project already has.
- */
-export function withDraft(project: EditorProject, saved: string, stored: unknown): EditorProject | undefined {
-  const { base, body, task } = Object(stored) as EditorDraft
-  if (!hasEditableParts(body)) return undefined
-  const edited = {
-    ...project,
-    ...editableParts(body),
-    task: { ...project.task, ...(task && taskChoices(task)) },
-  }
-  if (base === saved) return edited
-  return outlineOf(edited) === outlineOf(project) ? project : undefined
+export function isDraft(stored: unknown): stored is EditorDraft {
+  const { base, body } = Object(stored) as EditorDraft
+  return typeof base === 'string' && hasEditableParts(body)
 }
+
+/** The project as the draft has it. */
+export function withDraft(project: EditorProject, { body, task }: EditorDraft): EditorProject {
+  return { ...project, ...editableParts(body), task: { ...project.task, ...(task && taskChoices(task)) } }
+}
+
+export const showsTheSame = (first: EditorProject, second: EditorProject) =>
+  outlineOf(first) === outlineOf(second)
 
 /** What a user can edit, without the links and roundings that a save changes. */
 function outlineOf(project: EditorProject) {

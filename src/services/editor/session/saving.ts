@@ -7,6 +7,8 @@ import type { EditorProject } from '../project'
 import { ensureMedia } from './media'
 import { editableParts, taskChoices } from './projectVersions'
 
+const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
+
 export async function sendProject({ library, taskId }: EditorSession, project: EditorProject) {
   await library.api(`/task/${taskId}/editor-config`, 'PUT', editorConfigPayload(project))
 }
@@ -19,11 +21,21 @@ export async function reloadProject(editor: EditorSession, valid: Valid) {
   return valid() ? loadEditorProject(task, width, height) : undefined
 }
 
+/** Requests for a project without a plan name no revision, so only the app can tell that they come from a stale copy. */
+export async function checkUnchangedOnService(editor: EditorSession, valid: Valid) {
+  const stored = await reloadProject(editor, valid)
+  if (!stored || payloadText(stored) === editor.saved) return
+  editor.lock(CONFLICT)
+  throw new Error(CONFLICT)
+}
+
 /** Saves the project and goes on with what the service made of it. */
 export async function save(editor: EditorSession) {
   const project = editor.editableProject
   if (!project) return false
   return await editor.changeService(async (valid) => {
+    if (!project.manifest) await checkUnchangedOnService(editor, valid)
+    if (!valid()) return false
     await sendProject(editor, project)
     const reloaded = await reloadProject(editor, valid)
     if (!reloaded) return false

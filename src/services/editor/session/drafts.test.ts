@@ -1,0 +1,97 @@
+import { describe, expect, test } from 'vitest'
+import { dubPendingRows, targetTexts, testEditor } from '@/testing/testEditor'
+
+async function twoTabs(sample: Parameters<typeof testEditor>[0]) {
+  const user = await testEditor(sample)
+  return { ...user, first: user.editor, second: await user.reopened() }
+}
+
+describe.each([
+  ['with a plan', { rows: 4 }],
+  ['without a plan', { rows: 4, legacy: true }],
+  ['of subtitles only', { rows: 4, taskType: 13 }],
+])('two tabs on a project %s', (_, sample) => {
+  test('a stale tab is stopped, and its edits wait until they are restored beside the saved ones', async () => {
+    const { first, second, reopened, drafts } = await twoTabs(sample)
+    first.text(0, 'target', 'Mine.')
+    first.split(2, 3)
+    first.overlay()
+    const expected = targetTexts(first).with(1, 'Theirs.')
+    second.text(1, 'target', 'Theirs.')
+    await dubPendingRows(second)
+    await second.save()
+
+    await expect(first.save()).rejects.toThrow()
+    await first.open(first.taskId)
+    expect([targetTexts(first), first.draftsAside.length]).toEqual([targetTexts(second), 1])
+    // Neither a further edit nor a save decides on them.
+    first.change(({ config }) => (config.open = false))
+    await first.save()
+
+    const later = await reopened()
+    later.restoreDraft()
+    await later.save()
+    const saved = await reopened()
+    expect([targetTexts(saved), drafts()]).toEqual([expected, 0])
+    expect(saved.project).toMatchObject({ overlays: [{ text: '' }], config: { open: false } })
+    expect(saved.pendingAudioIndices).toEqual('taskType' in sample ? [] : [0])
+  })
+
+  test('where both changed one row the restored draft wins, and can be undone', async () => {
+    const { first, second, reopened } = await twoTabs(sample)
+    first.text(0, 'target', 'Mine, in two halves.')
+    first.split(0, 'Mine, '.length)
+    second.text(0, 'target', 'Theirs, which is a good deal longer.')
+    await dubPendingRows(second)
+    await second.save()
+
+    const later = await reopened()
+    later.restoreDraft()
+    await later.undo()
+    expect(targetTexts(later)).toEqual(targetTexts(second))
+    await later.redo()
+    await dubPendingRows(later)
+    await later.save()
+    expect(targetTexts(await reopened())).toEqual(targetTexts(first))
+  })
+})
+
+test('the drafts of two tabs both outlast a reload', async () => {
+  const { first, second, reopened, drafts } = await twoTabs({ rows: 2 })
+  first.text(0, 'target', 'Mine.')
+  second.text(1, 'target', 'Theirs.')
+  ;(await reopened()).restoreDraft()
+  const later = await reopened()
+  expect([targetTexts(later), later.draftsAside, drafts()]).toEqual([['Mine.', 'Theirs.'], [], 1])
+})
+
+test('a tab that went on from a draft does not remove what was added to it since; only the user does', async () => {
+  const { editor, reopened, drafts } = await testEditor({ rows: 2 })
+  editor.text(0, 'target', 'Seen by both.')
+  const second = await reopened()
+  editor.text(1, 'target', 'Added since.')
+  await second.save()
+  const later = await reopened()
+  expect(later.draftsAside).toHaveLength(1)
+  later.discardDraft()
+  expect([targetTexts(later), drafts()]).toEqual([targetTexts(second), 0])
+})
+
+test('settling the re-dub of one tab keeps the draft of another', async () => {
+  const { first, second, service, reopened, charges } = await twoTabs({ rows: 2, legacy: true })
+  first.text(0, 'target', 'Dubbed.')
+  await first.preparePendingSynthesis()
+  await second.open(second.taskId)
+  second.text(1, 'target', 'Unsaved.')
+  service.fault({ method: 'PUT', path: '*', effect: 'never-arrives' })
+  await expect(first.confirmAllSynthesis()).rejects.toThrow()
+
+  const later = await reopened()
+  await later.recoverSynthesis()
+  later.restoreDraft()
+  expect([targetTexts(later), later.pendingAudioIndices, charges()]).toEqual([
+    ['Dubbed.', 'Unsaved.'],
+    [1],
+    1,
+  ])
+})

@@ -1,0 +1,128 @@
+import { deepCopy } from '@/session/jsonValues'
+import type { editorConfigPayload } from '../editorConfigPayload'
+import type { AudioBlocks, EditorProject, SubtitleRow, TextOverlay } from '../project'
+import { editRowText } from '../rowText'
+import { loadSubtitleConfig } from '../subtitleConfig'
+import type { EditorDraft } from './editorDraft'
+import { taskChoices } from './projectVersions'
+
+/** A save may give the fields back in another order. */
+const inOrder = (_: string, value: unknown) =>
+  value instanceof Object && !Array.isArray(value)
+    ? Object.fromEntries(Object.entries(value).toSorted(([first], [second]) => (first < second ? -1 : 1)))
+    : value
+const same = (first: unknown, second: unknown) =>
+  JSON.stringify(first, inOrder) === JSON.stringify(second, inOrder)
+
+/**
+ * Makes a draft's edits again in a project that has changed since. What the draft did not touch stays as it is now;
+ * where both changed the same thing, the draft wins.
+ */
+export function mergeDraft(project: EditorProject, draft: EditorDraft) {
+  const base: ReturnType<typeof editorConfigPayload> = JSON.parse(draft.base)
+  const body = deepCopy(draft.body)
+  mergeRows(project, JSON.parse(base.subtitleInfo), body.rows)
+  mergeVoiceBlocks(project.tracks, JSON.parse(base.destTrackInfo), body.tracks)
+  carryChanges(project.bgm, JSON.parse(base.bgmMapInfo), body.bgm)
+  carryChanges(
+    project.config,
+    loadSubtitleConfig(base.srtJsonInfo, project.width, project.height),
+    body.config,
+  )
+  if (draft.task) carryChanges(project.task, taskChoices(base), draft.task)
+  carryChanges<Pick<EditorProject, 'clips' | 'composite'>>(
+    project,
+    { clips: JSON.parse(base.videoClipInfo), composite: JSON.parse(base.compositeProgressInfo) },
+    { clips: body.clips, composite: body.composite },
+  )
+  const overlays = overlaysById(project.overlays)
+  carryChanges(overlays, overlaysById(JSON.parse(base.textOverlayInfo)), overlaysById(body.overlays))
+  project.overlays = Object.values(overlays)
+}
+
+/** Writes into `target` the fields in which `after` differs from `before`. */
+function carryChanges<Fields extends object>(target: Fields, before: Fields, after: Fields) {
+  for (const field of Object.keys({ ...before, ...after }) as (keyof Fields)[]) {
+    if (same(before[field], after[field])) continue
+    if (after[field] === undefined) delete target[field]
+    else target[field] = after[field]
+  }
+}
+
+const overlaysById = (overlays: TextOverlay[]) =>
+  Object.fromEntries(overlays.map((overlay) => [overlay.id, overlay]))
+
+/** Field by field, so that a block that was dubbed again keeps its new audio. */
+function mergeVoiceBlocks(tracks: AudioBlocks, before: AudioBlocks, after: AudioBlocks) {
+  for (const [key, block] of Object.entries(before)) {
+    if (!after[key]) delete tracks[key]
+    else if (tracks[key]) carryChanges(tracks[key], block, after[key])
+  }
+}
+
+function mergeRows(project: EditorProject, baseRows: SubtitleRow[], draftRows: SubtitleRow[]) {
+  const [before, after, rows] = [rowsByKey(baseRows), rowsByKey(draftRows), rowsByKey(project.rows)]
+  // Links and offsets into what has changed since would point at other words or older audio.
+  const outdated = new Set(
+    [...before].filter(([key, row]) => !same(row, rows.get(key))).flatMap(([key, row]) => tiesOf(key, row)),
+  )
+  const retyped = new Map<string, [SubtitleRow, SubtitleRow]>()
+  const added = [...after.keys()].some((key) => !rows.has(key))
+  for (const key of before.keys()) if (!after.has(key)) rows.delete(key)
+  for (const [key, row] of after) {
+    const old = before.get(key)
+    if (same(old, row)) continue
+    if (!tiesOf(key, row).some((tie) => outdated.has(tie))) rows.set(key, row)
+    else if (old && rows.has(key)) retyped.set(key, [old, row])
+    else rows.set(key, unlinked(row))
+  }
+  project.rows = [...rows.values()]
+  for (const [index, key] of [...rows.keys()].entries()) {
+    if (retyped.has(key)) retype(project, index, ...retyped.get(key)!)
+  }
+  if (added) project.rows.sort((first, second) => first.bg - second.bg)
+}
+
+/** A row without an id is told by its times, which don't shift when another row comes or goes. */
+function rowsByKey(rows: SubtitleRow[]) {
+  const byKey = new Map<string, SubtitleRow>()
+  for (const row of rows) {
+    let key = row.cueId ?? `${row.bg}-${row.eg}`
+    while (byKey.has(key)) key += '+'
+    byKey.set(key, row)
+  }
+  return byKey
+}
+
+function tiesOf(key: string, { sourceUnitIds, translationUnitIds, relatedDestTrackS3Ids }: SubtitleRow) {
+  return [key, sourceUnitIds ?? [], translationUnitIds ?? [], relatedDestTrackS3Ids ?? []].flat()
+}
+
+/** As if it had been added by hand. */
+function unlinked({ cueId, bg, eg, originalText, targetText, role, timbre }: SubtitleRow): SubtitleRow {
+  return {
+    cueId,
+    bg,
+    eg,
+    originalText,
+    targetText,
+    role,
+    timbre,
+    timingUserEdited: true,
+    manualCreated: true,
+  }
+}
+
+/** Gives the row the times, the voice and the texts that the draft has changed. */
+function retype(project: EditorProject, index: number, before: SubtitleRow, after: SubtitleRow) {
+  const { bg, eg, timbre, timbreName, timbreNameEn } = after
+  const row = project.rows[index]!
+  if (bg !== before.bg || eg !== before.eg) Object.assign(row, { bg, eg, timingUserEdited: true })
+  if (timbre !== before.timbre && timbre !== row.timbre) {
+    Object.assign(row, { timbre, timbreName, timbreNameEn, ttsText: '' })
+  }
+  for (const side of ['original', 'target'] as const) {
+    const text = after[`${side}Text`]
+    if (text !== before[`${side}Text`]) editRowText(project, index, side, text)
+  }
+}
