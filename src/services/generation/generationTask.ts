@@ -1,7 +1,7 @@
 import type { GenerationStore } from './GenerationStore'
 import { promptLimit } from './modelRules'
 import type { GenerationTask } from './records'
-import { checkFrames, checkMixedReferences, checkReferenceCounts, ofKind } from './referenceRules'
+import { checkReferenceCounts, ofKind } from './referenceRules'
 
 /** The task that the form asks for. */
 export function generationTask(form: GenerationStore): GenerationTask {
@@ -26,8 +26,9 @@ function checkVideo(form: GenerationStore) {
   if (lacksReference) throw new Error('REFERENCE_REQUIRED')
   if (mobileMode === 'ref') checkReferenceCounts(references, form)
   if (!form.spec || !form.modelFitsMode(form.spec)) throw new Error('INVALID_MODEL_SETTINGS')
-  if (mobileMode === 'ref') checkMixedReferences(references, form)
-  if (mobileMode === 'frames') checkFrames([firstFrame, lastFrame].filter((frame) => frame !== undefined))
+  if (mobileMode === 'ref') form.validateReferences(references, true)
+  const frames = [firstFrame, lastFrame].filter((frame) => frame !== undefined)
+  if (mobileMode === 'frames') form.validateReferences(frames, false)
   if (!form.aspectFollowsImage && !form.ratios.includes(form.aspectRatio))
     throw new Error('INVALID_MODEL_SETTINGS')
 }
