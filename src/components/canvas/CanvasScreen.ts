@@ -1,14 +1,14 @@
 import { errorText } from '@/app/errorText'
 import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
-import { parseGraph } from '@/services/canvas/boardGraph'
 import type { CanvasModel } from '@/services/canvas/CanvasModel'
-import type { BoardNode, CanvasRun, NodeSettings } from '@/services/canvas/canvasRecords'
+import type { BoardNode, CanvasGraph, CanvasRun, NodeSettings } from '@/services/canvas/canvasRecords'
 import { NodeFault } from '@/services/canvas/NodeFault'
 import { capabilityLabelKey } from '@/services/canvas/nodeGlyphs'
 import { knownText } from '@/services/canvas/params/paramFields'
 import { ReferenceRefusal } from '@/services/generation/referenceRules'
-import { isUserCancelled } from '@/session/isUserCancelled'
+import { isUsersWish } from '@/session/isUserCancelled'
+import { parseJsonObject } from '@/session/jsonValues'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 
@@ -86,7 +86,8 @@ export class CanvasScreen extends Model {
 
   /** A partial run counts its own steps only, and says so. */
   progressOf({ finishedNodes: done, totalNodes: total, graphJson }: CanvasRun) {
-    const steps = parseGraph(graphJson)?.nodes?.filter(({ kind }) => kind === 'capability') ?? []
+    const steps =
+      parseJsonObject<CanvasGraph>(graphJson).nodes?.filter(({ kind }) => kind === 'capability') ?? []
     const isPartial = total > 0 && total < steps.length
     return this.message(isPartial ? 'canvas.partial.progress' : 'canvas.run.cellProgress', { done, total })
   }
@@ -106,7 +107,7 @@ export class CanvasScreen extends Model {
     try {
       return await action()
     } catch (error) {
-      if (!this.alive || isUserCancelled(error) || messageOf(error) === 'UPLOAD_CANCELLED') return undefined
+      if (!this.alive || isUsersWish(error)) return undefined
       this.error = this.errorText(error)
       this.faultyKey = error instanceof NodeFault ? error.nodeKey : ''
       announce?.(this.error)

@@ -4,7 +4,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import type { AssetKind, AssetRecord } from '@/session/records'
+import type { AssetKind } from '@/session/records'
 import * as edits from './boardEdits'
 import { boardToGraph, boundAssetIds, graphToBoard } from './boardGraph'
 import { arrangeNodes } from './boardLayout'
@@ -400,9 +400,7 @@ export class CanvasModel extends Model {
   async #nameAssets() {
     const current = this.follow()
     const ids = new Set(this.nodes.flatMap(({ data }) => boundAssetIds(data)))
-    const replies = await Promise.allSettled(
-      [...ids].map((id) => this.library.api<AssetRecord>(`/asset/${id}`)),
-    )
+    const replies = await Promise.allSettled([...ids].map((id) => this.library.asset(id)))
     const assets = replies.flatMap((reply) =>
       reply.status === 'fulfilled' && reply.value ? [reply.value] : [],
     )

@@ -74,13 +74,3 @@ export function boundAssetIds({ resource, runtimeAssetIds }: BoardNodeData) {
   if (!resource) return []
   return (resource.bindingMode === 'runtime' ? runtimeAssetIds : resource.assetIds) ?? []
 }
-
-/** The graph in a text; none when the text does not hold one. */
-export function parseGraph(graphJson?: string | null): Partial<CanvasGraph> | undefined {
-  try {
-    const graph: unknown = JSON.parse(graphJson ?? '')
-    return graph && typeof graph === 'object' ? graph : undefined
-  } catch {
-    return undefined
-  }
-}

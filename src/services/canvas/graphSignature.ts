@@ -1,4 +1,5 @@
-import { boardToGraph, DEFAULT_OUTPUT_PORT, graphToBoard, parseGraph } from './boardGraph'
+import { parseJsonObject } from '@/session/jsonValues'
+import { boardToGraph, DEFAULT_OUTPUT_PORT, graphToBoard } from './boardGraph'
 import type { CanvasGraph, NodeParams } from './canvasRecords'
 import { loadGraph } from './nodeParams'
 
@@ -32,8 +33,8 @@ export function graphSignature(graph: CanvasGraph) {
 
 /** The signature that a saved text has once it is on the board; none for a text that holds no graph. */
 export function savedSignature(graphJson?: string | null) {
-  const graph = parseGraph(graphJson)
-  if (!graph) return undefined
+  const graph = parseJsonObject<CanvasGraph>(graphJson)
+  if (!graph.nodes) return undefined
   const { nodes, edges } = graphToBoard(loadGraph(graph))
   return graphSignature(boardToGraph(nodes, edges))
 }

@@ -1,3 +1,4 @@
+import { clampValue } from '@/session/clampValue'
 import type { ParamSchema } from '../canvasRecords'
 import { catalogPorts } from '../connections'
 import type { ParamForm, Translate } from './paramForm'
@@ -132,7 +133,7 @@ export function enteredNumber(form: ParamForm, { key, schema }: ParamEntry, text
   if (!Number.isFinite(number)) return undefined
   const most = key === 'imageCount' && form.isProImage ? MOST_PRO_IMAGES : schema.maximum
   const value = schema.type === 'integer' ? Math.floor(number) : number
-  return Math.max(schema.minimum ?? -Infinity, Math.min(most ?? Infinity, value))
+  return clampValue(value, schema.minimum ?? -Infinity, most ?? Infinity)
 }
 
 export function burnsSubtitles({ capability, params: { burnSubtitle } }: ParamForm) {
