@@ -135,6 +135,27 @@ test.each([
   }
 })
 
+test.each(['lose-reply', 'never-arrives'] as const)(
+  'a first save that met %s makes one canvas, and leaves its older twin alone',
+  async (effect) => {
+    const { user, service, canvas } = await withTemplate('storyboard')
+    await canvas.save()
+    const twin = canvas.canvas!
+    await fromTemplate(user.app, user, 'storyboard')
+    service.fault({ method: 'POST', path: '/canvas', effect })
+    await expect(canvas.save()).rejects.toThrow()
+
+    const { canvas: resumed, library } = (await reloadedApp(user.phone)).models
+    await resumed.resumeDraft()
+    setParam(resumed, 'motion', { prompt: 'second' })
+    expect(await resumed.save()).toBe(true)
+    expect(resumed.canvas!.graphJson).toContain('second')
+    await resumed.list()
+    expect([resumed.canvases.length, resumed.unsavedDraft]).toEqual([2, undefined])
+    expect(await library.api(`/canvas/${twin.id}`)).toEqual(twin)
+  },
+)
+
 test('a change that was taken back after its save lost the reply is not run', async () => {
   const { service, canvas } = await withTemplate('storyboard')
   await canvas.save()

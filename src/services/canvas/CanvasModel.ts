@@ -214,6 +214,7 @@ export class CanvasModel extends Model {
     const draft = this.unsavedDraft
     if (!draft || !this.newCanvas(draft.name, draft.graph)) return
     this.#showDraft(draft)
+    this.#saving.sent = draft.sent
     this.persist()
     await this.#nameAssets()
   }

@@ -1,7 +1,7 @@
 import { messageOf } from '@/session/messageOf'
 import { isRefusal } from '@/session/paidSubmission'
 import type { CanvasModel } from './CanvasModel'
-import type { CanvasRecord, RecordId, SentCanvas } from './canvasRecords'
+import type { CanvasRecord, CanvasSummary, RecordId, SentCanvas } from './canvasRecords'
 import { NodeFault } from './NodeFault'
 import { validateGraph } from './validateGraph'
 
@@ -65,13 +65,38 @@ export class CanvasSaving {
   }
 
   async #create(body: SentCanvas, current: () => boolean) {
-    const { model } = this
-    const id = await model.library.api<RecordId>('/canvas', 'POST', { ...body, version: null })
+    const { library } = this.model
+    const listed = (await library.api<CanvasSummary[] | null>('/canvas')) ?? []
+    const made = await this.#madeBySent(listed)
     if (!current()) return
-    // From now on the canvas has its id, so that no later save makes a second one.
-    model.canvas = { id, ...body, version: 0 }
-    model.drafts.removeDraft('')
-    this.#remember(body)
+    if (made) {
+      this.#own(made, undefined)
+      return this.#update(body, current)
+    }
+    this.#remember({
+      ...body,
+      namesakes: listed.filter(({ name }) => name === body.name).map(({ id }) => id),
+    })
+    const id = await library.api<RecordId>('/canvas', 'POST', { ...body, version: null })
+    if (current()) this.#own({ id, ...body, version: 0 }, body)
+  }
+
+  /** A first save carries no key. When its reply was lost, its canvas is the new one that holds what was sent. */
+  async #madeBySent(listed: CanvasSummary[]) {
+    const { sent } = this
+    for (const { id, name } of listed) {
+      if (name !== sent?.name || sent.namesakes?.includes(id)) continue
+      const record = await this.#read(id)
+      if (holdsSent(record, sent)) return record
+    }
+    return undefined
+  }
+
+  /** From now on the canvas has its id, so that no later save makes a second one. */
+  #own(record: CanvasRecord, sent: SentCanvas | undefined) {
+    this.model.canvas = record
+    this.model.drafts.removeDraft('')
+    this.#remember(sent)
   }
 
   async #update(body: SentCanvas, current: () => boolean) {
@@ -91,8 +116,8 @@ export class CanvasSaving {
     }
   }
 
-  #read() {
-    return this.model.library.api<CanvasRecord>(`/canvas/${this.model.id}`)
+  #read(id: RecordId = this.model.id) {
+    return this.model.library.api<CanvasRecord>(`/canvas/${id}`)
   }
 
   #remember(sent: SentCanvas | undefined) {

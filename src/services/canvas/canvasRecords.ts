@@ -300,7 +300,10 @@ export interface PendingCanvasRun {
 }
 
 /** What a save sent to the service. */
-export type SentCanvas = Pick<CanvasRecord, 'name' | 'graphJson'>
+export interface SentCanvas extends Pick<CanvasRecord, 'name' | 'graphJson'> {
+  /** Of a first save: the ids of the canvases that had this name before it. */
+  namesakes?: RecordId[]
+}
 
 /** The open canvas as the device keeps it. */
 export interface CanvasDraft {
