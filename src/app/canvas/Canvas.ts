@@ -29,7 +29,8 @@ export class Canvas extends Feature {
     offersSignIn: () => true,
     leave: () => this.#model.pause(),
     hidden: () => this.#model.pause(),
-    shown: () => this.#model.resume(),
+    enter: () => void this.#goOn(),
+    shown: () => this.#goOn(),
     back: () => {
       if (!this.#model.editing) return false
       // The list loads when it appears.
@@ -91,6 +92,13 @@ export class Canvas extends Feature {
 
   get #model() {
     return this.app.models.canvas
+  }
+
+  async #goOn() {
+    const { navigation, state } = this.app
+    // The editor tells why a canvas did not open.
+    await this.#model.takeUpDraft().catch(() => undefined)
+    if (state.page === 'canvas' && navigation.shown) this.#model.resume()
   }
 
   async #saveOnPhone(kind: string, url: string, name: string) {

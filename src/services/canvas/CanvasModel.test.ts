@@ -103,6 +103,24 @@ test('work on the board outlives a reload, saved or not, with its assets', async
   expect([again.dirty, again.graph, again.launchItems()]).toEqual([true, canvas.graph, canvas.launchItems()])
 })
 
+test.each(['saved', 'unsaved'])(
+  'two tabs that take turns at one %s canvas keep the work of both',
+  async (kind) => {
+    const { user, canvas } = await withTemplate('storyboard')
+    if (kind === 'saved') await canvas.save()
+    user.app.navigation.go('canvas')
+    user.app.navigation.hide()
+    const { canvas: other } = (await reloadedApp(user.phone)).models
+    await (canvas.id ? other.open(canvas.id) : other.resumeDraft())
+    setParam(other, 'motion', { prompt: 'there' })
+
+    await user.app.navigation.show()
+    setParam(canvas, 'concepts', { prompt: 'here' })
+    const { nodes } = canvas.drafts.draft(canvas.id)!.graph
+    expect(nodes.map(({ params }) => params?.prompt)).toEqual(['here', 'there'])
+  },
+)
+
 test('a draft of another version is never saved over the service’s canvas', async () => {
   const { user, canvas } = await withTemplate('storyboard')
   await canvas.save()

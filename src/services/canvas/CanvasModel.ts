@@ -86,6 +86,8 @@ export class CanvasModel extends Model {
   readonly drafts: CanvasDrafts
   /** Whose canvas is open. */
   #ownerId = 0
+  /** The stored draft of the open canvas as this tab last read or wrote it. */
+  #knownDraft = ''
   /** A turn for each canvas that is opened; a new token of the same user does not end it. */
   readonly #turns = new Latest(() => ({ owner: this.owner(), token: '' }))
   readonly #saving = new CanvasSaving(this)
@@ -264,6 +266,18 @@ export class CanvasModel extends Model {
       runtimeBindings: edits.runtimeBindings(this),
       sent: this.#saving.sent,
     })
+    this.#knownDraft = this.#storedDraft
+  }
+
+  /** Tabs share a canvas's draft. One that comes back into sight goes on from the other's work, instead of writing over it. */
+  async takeUpDraft() {
+    const stored = this.#storedDraft
+    if (!this.editing || !this.editable || !stored || stored === this.#knownDraft) return
+    await (this.id ? this.open(this.id, this.run?.id) : this.resumeDraft())
+  }
+
+  get #storedDraft() {
+    return JSON.stringify(this.drafts.draft(this.id)) ?? ''
   }
 
   markSaved() {
@@ -386,6 +400,7 @@ export class CanvasModel extends Model {
     this.canvas = record
     this.name = record.name
     this.markSaved()
+    this.#knownDraft = this.#storedDraft
     const draft = this.drafts.draft(this.id)
     if (!draft) return
     if (draft.version === record.version || holdsSent(record, draft.sent)) this.#showDraft(draft)
