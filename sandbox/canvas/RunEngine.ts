@@ -5,7 +5,7 @@ import { feedersOf, isStep, reach } from './graph.ts'
 import { pickedOutputs } from './materials.ts'
 import type { Media, Run, RunItem, RunNode } from './records.ts'
 import { CANVAS_REFUSALS } from './refusals.ts'
-import { mainInput, mediaOfAsset, outputsOf, STEPS } from './steps.ts'
+import { mainInput, mediaOfAsset, mixOf, outputsOf, STEPS } from './steps.ts'
 
 /** By the task clock. */
 const QUEUE_MS = 500
@@ -159,7 +159,7 @@ export class RunEngine {
       taskType: STEPS[node.step.capability!]!.taskType,
       name: text?.trim().slice(0, 24) || (item.primary?.name ?? run.canvas.name),
       cost: node.cost,
-      params: { ...node.params, normalizedRegions: node.regions },
+      params: { ...node.params, ...mixOf(inputs), normalizedRegions: node.regions },
       asset: main?.asset,
       text,
     }

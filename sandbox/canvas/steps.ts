@@ -1,6 +1,7 @@
 import { generatedVideoPrice, imagePrice } from '../generation/prices.ts'
 import { GeneratedImages } from '../generation/results.ts'
 import type { Input } from '../Input.ts'
+import { loopedVideo, Loops } from '../media/loopedVideo.ts'
 import { speak } from '../media/speech.ts'
 import type { Asset, Task, User } from '../records.ts'
 import type { Sandbox } from '../Sandbox.ts'
@@ -63,10 +64,32 @@ export function mediaOfAsset({ covers }: Sandbox, user: User, asset: Asset): Med
   return { kind, fileId, coverFileId: covers.of(user, asset), seconds: Number(timeSpan), asset }
 }
 
-/** The results of the tasks that only a canvas starts. Nothing here can mix or part a video, so it comes back as it was. */
-export function sameVideo({ files }: Sandbox, task: Task, user: User) {
+/** Joins videos, or gives one a sound. Only generated clips can be made anew; any other video comes back as it was. */
+export function mixedVideo(sandbox: Sandbox, task: Task, user: User) {
+  const { bytes, files } = sandbox
   const source = files.find(user, task.sourceFileId ?? 0)
-  if (source?.data) task.resultFileId ??= files.share(user, source.name, source.format, source.data).id
+  if (!source?.data || task.resultFileId) return
+  const loop = sandbox.part(Loops).byData.get(source.data)
+  if (!loop) {
+    task.resultFileId = files.share(user, source.name, source.format, source.data).id
+    return
+  }
+  const { videoSeconds: seconds = loop.seconds, soundFileId = 0 } = task.plan.params as Partial<Mix>
+  const data = files.find(user, soundFileId)?.data
+  const sound = data ? bytes.slice(data, 0, bytes.size(data)) : loop.sound
+  task.resultFileId = loopedVideo(sandbox, user, source.name, { clip: loop.clip, seconds, sound }).id
+  task.seconds = seconds
+}
+
+type Mix = ReturnType<typeof mixOf>
+
+/** What reaches a step, as its task needs it to join or dub. */
+export function mixOf(inputs: Media[]) {
+  const videos = inputs.filter(({ kind }) => kind === 'video')
+  return {
+    videoSeconds: videos.reduce((sum, { seconds }) => sum + seconds, 0),
+    soundFileId: inputs.find(({ kind }) => kind === 'audio')?.fileId,
+  }
 }
 
 export function separatedVoice({ files }: Sandbox, task: Task, user: User) {

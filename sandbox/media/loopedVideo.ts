@@ -9,6 +9,11 @@ interface Loop {
   sound?: Buffer
 }
 
+/** What the looped videos were made of, by their bytes. */
+export class Loops {
+  readonly byData = new Map<number, Loop>()
+}
+
 /** A video of the user that lasts as long as wanted. Its bytes are made when somebody first asks for them. */
 export function loopedVideo(sandbox: Sandbox, user: User, name: string, { clip, seconds, sound }: Loop) {
   const { bytes, files, covers } = sandbox
@@ -16,6 +21,7 @@ export function loopedVideo(sandbox: Sandbox, user: User, name: string, { clip, 
   const make = async () => (await import('./loopClip.ts')).loopClip(fixture(`${clip}.mp4`), seconds, sound)
   const data = bytes.later(make, Math.ceil((packaged.size * seconds) / FIXTURE_SECONDS))
   const file = files.share(user, name, 'mp4', data)
+  sandbox.part(Loops).byData.set(data, { clip, seconds, sound })
   files.facts.set(data, files.factsOf(packaged))
   covers.know(file, sandbox.fixture(`${clip}.jpg`))
   return file

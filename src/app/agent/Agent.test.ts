@@ -1,3 +1,4 @@
+import { BufferSource, Input, MP4 } from 'mediabunny'
 import { afterEach, expect, test, vi } from 'vitest'
 import { historyItems } from '@/services/agent/historyItems'
 import { EFFECTS, sweepFaults } from '@/testing/sweepFaults'
@@ -76,6 +77,19 @@ test('a task is proposed for an uploaded video, followed to its end, and reads t
   expect(agent.subtotal).toBe(user.account().tasks[0]!.cost)
   app.navigation.switchTab('home')
   await vi.waitFor(() => expect(app.totalCredits).toBe(agent.balance))
+})
+
+test('the film of a plan is as long as its card says, and has the voice-over', async () => {
+  const user = await signedInApp()
+  const agent = await finishedPlan(user)
+  agent.pause()
+  const { canvas } = user.app.models
+  const { canvasId, canvasRunId } = card(user.app, 'plan_group').data
+  await canvas.open(String(canvasId), String(canvasRunId))
+  const reply = await user.service.fetch(canvas.nodes.find(({ id }) => id === 'dub')!.data.mediaUrl!)
+  const film = new Input({ source: new BufferSource(await reply.arrayBuffer()), formats: [MP4] })
+  expect(await film.computeDuration()).toBeCloseTo(12, 0)
+  expect(await (await film.getPrimaryAudioTrack())!.getSampleRate()).toBe(24_000)
 })
 
 test('a reply that breaks off locks sending until the status was checked', async () => {
