@@ -28,6 +28,7 @@ export class Outcomes {
       ({ taskId, state }) => taskId && (state === 'submitted' || state === 'running'),
     )
     for (const taskId of new Set(open.map((item) => item.taskId))) {
+      if (!agent.visible) return
       const task = await agent.api<WorkRecord>(`/task/${encodeURIComponent(taskId)}`).catch(() => undefined)
       if (!current()) return
       const status = task && TASK_ENDS[task.status]
