@@ -21,6 +21,7 @@ import { mergeRows, retimeRow, splitRow } from './edits/rowEdits'
 import { actionRange, addOverlay, splitClip } from './edits/timelineEdits'
 import { exportAudio, exportSubtitles, exportVideo } from './export/exporting'
 import { baseFileName } from './export/exportNames'
+import { groupSharedSources } from './groupSharedSources'
 import { buildCompositionJob } from './job/buildCompositionJob'
 import type { EditorProject, EditorSelectionItem, EditorTask, TextSide, TimelineKind } from './project'
 import { isSingleVoiceTask, rowId } from './projectValues'
@@ -45,7 +46,6 @@ import {
   toggleChineseComparison,
   translateLanguage,
 } from './session/translating'
-import { groupSharedSources } from './sharedSources'
 import { SUBTITLE_TEMPLATES } from './subtitleTemplates'
 import type { TextStyle } from './textStyle'
 import { applyTemplateStyle } from './textStyles'

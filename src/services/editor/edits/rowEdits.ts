@@ -2,9 +2,9 @@ import { uuid4 } from '@/platform/uuid4'
 import { clampValue } from '@/session/clampValue'
 import { deepCopy } from '@/session/jsonValues'
 import { resolveOriginalDisplayCues } from '../displayCues'
+import { sameOrAbsent } from '../groupSharedSources'
 import type { DisplayCue, EditorProject, SubtitleRow, TextSide } from '../project'
 import { speaksItsText } from '../rowText'
-import { sameOrAbsent } from '../sharedSources'
 import { editTextParts, mergeTextParts, newPart, partsText, splitTextParts } from '../textParts'
 
 const SIDES: TextSide[] = ['original', 'target']

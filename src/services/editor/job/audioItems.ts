@@ -1,4 +1,5 @@
 import type { CompositionAudio } from '@/platform/compositionJob'
+import { clampValue } from '@/session/clampValue'
 import { blockSpeed, playingStart } from '../audioBlocks'
 import type { AudioBlock, AudioKind, EditorProject } from '../project'
 import { trackFileId } from '../projectValues'
@@ -64,7 +65,7 @@ function itemOf(
 /** Where a voice ends, in whole ms: the next one cuts it off. */
 export function resolveAudioBlockEndMs(timing: BlockTiming) {
   const { start, nextStart } = timing
-  return Math.round(Math.max(start, Math.min(start + lengthOf(timing), nextStart ?? Infinity)))
+  return Math.round(clampValue(start + lengthOf(timing), start, nextStart ?? Infinity))
 }
 
 function lengthOf(timing: BlockTiming) {

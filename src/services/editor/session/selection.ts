@@ -1,11 +1,11 @@
+import { toggled } from '@/session/toggled'
 import type { EditorSession } from '../EditorSession'
 import { deleteEditorActions, moveItems, shiftBounds } from '../edits/timelineEdits'
 import type { EditorSelectionItem, TimeRange } from '../project'
 
 export function select(editor: EditorSession, item: EditorSelectionItem) {
-  const others = editor.selection.filter(({ kind, key }) => kind !== item.kind || key !== item.key)
-  if (!editor.multiSelection) editor.selection = [item]
-  else editor.selection = editor.isSelected(item.kind, item.key) ? others : [...others, item]
+  const selected = editor.selection.find(({ kind, key }) => kind === item.kind && key === item.key)
+  editor.selection = editor.multiSelection ? toggled(editor.selection, selected ?? item) : [item]
 }
 
 /** What moves when the item is dragged. */
