@@ -125,3 +125,14 @@ test('the export falls back to a profile that the device has, and a cancelled on
   await exporting
   expect([view.errorText, toastText.value, editor.editable]).toEqual(['', '', true])
 })
+
+test('a download that was cut short by leaving the page says nothing on the next one', async () => {
+  const { editor, view } = await openView()
+  editor.change((project) => (project.bgm = {}))
+  await editor.syncPreview()
+  toastText.value = ''
+  const restoring = view.runEditorAction(editor.restoreBgm)
+  editor.clear()
+  await restoring
+  expect([view.error, toastText.value]).toEqual(['', ''])
+})

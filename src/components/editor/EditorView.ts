@@ -1,6 +1,7 @@
 import { inject, type InjectionKey } from 'vue'
 import { type Locale, textOf } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
+import { ServiceError } from '@/platform/ServiceError'
 import { DEFAULT_EXPORT_SETTINGS, type ExportProfile } from '@/services/editor-export/exportSettings'
 import type { EditorSession } from '@/services/editor/EditorSession'
 import type { EditorProject, EditorSelectionItem, TextSide, TimelineKind } from '@/services/editor/project'
@@ -10,7 +11,7 @@ import type { VoiceStore } from '@/services/speech/VoiceStore'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { VoiceRecord } from '@/session/records'
-import { editorErrorText } from './editorText'
+import { editorErrorText } from './editorErrorText'
 
 export type EditorPane = 'subtitles' | 'timeline' | 'style' | 'overlay' | 'audio'
 
@@ -33,6 +34,10 @@ const PANE_OF_BLOCK: Record<TimelineKind, EditorPane> = {
 const SUBSTITUTE_PROFILES: ExportProfile[] = ['Main', 'Baseline', 'High']
 /** The user's own doing, which needs no message. */
 const CANCELLATIONS = ['EXPORT_CANCELLED', 'UPLOAD_CANCELLED']
+
+/** The page was left or the user's session ended meanwhile, which is no news for the page that follows. */
+const cutShort = (error: unknown) =>
+  messageOf(error) === 'SESSION_CHANGED' || (error instanceof ServiceError && error.code === 201)
 
 /** What the editor's screen has open, and how it runs what the user asks for. The project is the session's. */
 export class EditorView extends Model {
@@ -90,7 +95,7 @@ export class EditorView extends Model {
       await action()
     } catch (error) {
       const message = messageOf(error)
-      if (CANCELLATIONS.includes(message)) return
+      if (CANCELLATIONS.includes(message) || (cutShort(error) && !this.editor.project)) return
       this.error = message
       // The recovery sheet tells it by itself, and a toast would cover its buttons.
       if (!this.editor.pendingSynthesis) toast(this.errorText)

@@ -16,4 +16,3 @@ test.each([
 ])('%s reads "%s…"', (message, start) => {
   expect(editorErrorText(message, 'en-US').slice(0, start.length)).toBe(start)
 })
-

@@ -25,4 +25,3 @@ export function editorErrorText(message: string, locale: string) {
   if (/^(videoEditor|editor)\./.test(message)) return localizedMessage(message, locale)
   return EDITOR_CODE.test(message) ? lookupText('editorOperationFailed', locale) : errorText(message, locale)
 }
-

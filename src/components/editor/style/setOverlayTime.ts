@@ -1,6 +1,6 @@
 import type { EditorSession } from '@/services/editor/EditorSession'
 import type { TimeRange } from '@/services/editor/project'
-import { typedMs } from '../editorText'
+import { typedMs } from '../seconds'
 
 /** Sets the start (side 0) or the end (side 1) of an overlay to typed seconds. */
 export function setOverlayTime(editor: EditorSession, id: string, side: 0 | 1, seconds: string) {
