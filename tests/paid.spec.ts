@@ -14,7 +14,9 @@ test('a video given up while its request is on its way is charged once, also aft
   await app.openTool('智能擦除')
   await app.uploadVideo()
   await app.service.fault({ method: 'POST', path: '/task/submissions', effect: 'hold' })
-  await app.confirm()
+  // The confirmation's own button rises under the finger, and a double tap is no answer to it.
+  await page.locator('.h5-submit-button').dblclick({ delay: 300 })
+  await page.locator('.confirm-sheet').getByRole('button', { name: '确认' }).click()
   await app.tap('查询原任务')
   await app.tap('发起新任务')
   await app.ready()
