@@ -34,7 +34,7 @@ async function record(end: AbortController, ended: Promise<void>, onStart: () =>
   const blocks: Float32Array[] = []
   let length = 0
   try {
-    context = new AudioContext({ sampleRate: SAMPLE_RATE })
+    context = openContext()
     await context.audioWorklet.addModule(workletAddress).catch(unavailable)
     const reader = new AudioWorkletNode(context, 'sample-reader')
     reader.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) => {
@@ -47,7 +47,8 @@ async function record(end: AbortController, ended: Promise<void>, onStart: () =>
       track.addEventListener('ended', () => end.abort(new Error('RECORDING_INTERRUPTED')))
     }
     context.createMediaStreamSource(microphone).connect(reader).connect(context.destination)
-    await context.resume()
+    // A context that the browser keeps from running never answers, and must not keep the microphone.
+    await Promise.race([context.resume(), ended])
     if (!end.signal.aborted) onStart()
     await ended
   } finally {
@@ -72,6 +73,14 @@ async function openMicrophone() {
   } catch (error) {
     const denied = error instanceof DOMException && error.name === 'NotAllowedError'
     if (denied) throw platformError(PHONE_DENIED, '', true)
+    return unavailable(error)
+  }
+}
+
+function openContext() {
+  try {
+    return new AudioContext({ sampleRate: SAMPLE_RATE })
+  } catch (error) {
     return unavailable(error)
   }
 }
