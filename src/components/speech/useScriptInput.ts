@@ -12,6 +12,6 @@ export function useScriptInput(speech: () => SpeechDraft) {
   return (event: Event) => {
     speech().updateText((event.target as HTMLTextAreaElement).value)
     clearTimeout(timer)
-    timer = setTimeout(() => void speech().estimate(), PAUSE_MS)
+    timer = setTimeout(() => void speech().ensureQuote(), PAUSE_MS)
   }
 }

@@ -72,6 +72,33 @@ test('a quote counts only for the job and the price that it was given for', asyn
   expect(account().charges).toBe(0)
 })
 
+test('a voice that is on its way outlives typing, but not a later choice or an undo', async () => {
+  const { speech } = await draft()
+  const chosen = speech.selectVoice(ENGLISH)
+  speech.updateText('Typed meanwhile.')
+  await Promise.all([chosen, speech.estimate()])
+  expect(speech).toMatchObject({ voice: ENGLISH, language: 'en', ready: true })
+
+  await Promise.all([speech.selectVoice(PLAIN), speech.selectVoice(CHINESE)])
+  speech.applyPreset(example)
+  const undone = speech.selectVoice(ENGLISH)
+  speech.undoPreset()
+  await undone
+  expect(speech.voice).toMatchObject(CHINESE)
+})
+
+test('a screen that opens slowly does not take away the quote that was got meanwhile', async () => {
+  const { speech } = await draft()
+  let answer!: () => void
+  vi.spyOn(speech.voicePages, 'load').mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  const opened = speech.open()
+  await speech.estimate()
+  const { quote } = speech
+  answer()
+  await opened
+  expect(speech.quote).toBe(quote)
+})
+
 test.each([
   ['zh-CN', 'direct', 'zh', { mode: 'direct', text: example.zh }],
   ['zh-CN', 'direct', 'en', { mode: 'translate', text: '', originalText: example.zh, language: 'en' }],

@@ -62,8 +62,10 @@ export class SpeechDraft extends Model implements SpeechContent {
   )
   readonly translation: SpeechTranslation = new SpeechTranslation(this)
   readonly voicePages: VoicePages
-  /** Every change of the job makes running quotes and voice choices late. */
+  /** Every change of the job makes running quotes late. */
   readonly #latest = new Latest()
+  /** A voice that is on its way gives way only to another one. */
+  readonly #latestVoice = new Latest()
   readonly #latestReuse = new Latest()
 
   constructor(
@@ -125,6 +127,7 @@ export class SpeechDraft extends Model implements SpeechContent {
 
   /** Changes the job; its quote no longer counts. */
   update(change: Partial<SpeechContent>) {
+    if ('voice' in change) this.#latestVoice.drop()
     Object.assign(this, change)
     this.invalidate()
   }
@@ -183,13 +186,17 @@ export class SpeechDraft extends Model implements SpeechContent {
   async refill(job: SpeechInput) {
     if (this.text) return
     this.#replace(exactContent(job))
-    await this.#withVoice(job.timbre, (voice) => this.update({ voice }))
+    await this.#withVoice(job.timbre, async (voice) => {
+      this.update({ voice })
+      await this.ensureQuote()
+    })
   }
 
-  /** What a screen needs when it opens. A voice that is being chosen meanwhile brings its own quote. */
+  /** What a screen needs when it opens. A quote that was asked for meanwhile stays: it may be about to be confirmed. */
   async open() {
+    this.invalidate()
     await this.loadVoices()
-    if (this.valid) await this.estimate()
+    if (this.valid && !this.quote && !this.quoting) await this.estimate()
   }
 
   async loadVoices(source: VoiceSource = this.voicePages.source, more = false) {
@@ -262,8 +269,8 @@ export class SpeechDraft extends Model implements SpeechContent {
     if (this.mode === 'translate') this.translation.settle()
   }
 
-  async #withVoice(id: string, take: (voice: VoiceRecord) => Promise<void> | void) {
-    const current = this.#latest.follow()
+  async #withVoice(id: string, take: (voice: VoiceRecord) => Promise<void>) {
+    const current = this.#latestVoice.begin()
     try {
       const voice = await this.#voiceDetail(id)
       if (current()) await take(voice)
