@@ -26,9 +26,17 @@ export function workKey(kind: string | number, ...inputs: unknown[]) {
   return `${kind} ${hash.toString(36)}`
 }
 
-/** Work on a video, which is known by its size in bytes: uploaded once more, the same file has another id and name. */
-export function videoWork(kind: string | number, { id, size }: { id: number; size?: number }) {
-  return workKey(kind, size ? { size } : id)
+/**
+ * Work on a video, which is known by its size in bytes: uploaded once more, the same file has another id and name. Of the
+ * options only another target language makes it other work; the rest is easily chosen a little differently a second time.
+ */
+export function videoWork(
+  kind: string | number,
+  { id, size }: { id: number; size?: number },
+  language?: string,
+) {
+  const video = size ? { size } : id
+  return language ? workKey(kind, video, language) : workKey(kind, video)
 }
 
 /** What one user has lately sent to be paid. It lives on the device alone, so every tab and every run knows the same. */
@@ -43,6 +51,11 @@ export class PaidWorks {
   /** The id to send a work under: that of an earlier attempt without a task, so that the two can't both be charged. */
   requestId(work: string) {
     return this.#read().findLast((sent) => sent.work === work && !sent.taskId)?.requestId ?? uuid4()
+  }
+
+  /** The id went out for something else, whose task the service would answer with. */
+  isOtherWork(requestId: string, work: string) {
+    return this.#read().some((sent) => sent.requestId === requestId && sent.work !== work)
   }
 
   /** The task that some tab has learned for the request; 0 when none has. */

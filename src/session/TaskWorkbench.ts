@@ -184,8 +184,9 @@ export abstract class TaskWorkbench extends SignedSession {
       await this.#checkPrice(taskType, input)
       if (replaced()) throw new Error('SESSION_CHANGED')
 
-      const work = videoWork(taskType, { id: recovery.assetId, size: this.video?.size })
-      const requestId = (recovery.taskType === taskType && recovery.requestId) || this.paid.requestId(work)
+      const work = videoWork(taskType, { id: recovery.assetId, size: this.video?.size }, input.destLang)
+      const kept = recovery.taskType === taskType && recovery.requestId
+      const requestId = kept && !this.paid.isOtherWork(kept, work) ? kept : this.paid.requestId(work)
       Object.assign(recovery, { requestId, taskType })
       const taskId = await sendPaid(this.paid, {
         work,

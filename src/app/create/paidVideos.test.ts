@@ -111,6 +111,23 @@ test.each([
   },
 )
 
+test.each([1, 2])(
+  'a given-up translation of %i videos that arrives late does not stand in for one into another language',
+  async (count) => {
+    const user = await signedInApp()
+    const { app, service } = user
+    await app.tools.useAssets(await importVideos(user, count), toolOf('translate'))
+    service.fault({ method: 'POST', path: '/task/submissions', effect: 'hold' })
+    await app.quotes.confirmSubmit()
+    await waysOut['given up'](app)
+    await service.deliver()
+    app.models.taskForm.destLang = 'ja'
+    await app.quotes.estimate()
+    await app.quotes.confirmSubmit()
+    expect(user.account().tasks).toHaveLength(1 + count)
+  },
+)
+
 test('a swap given up in another tool leaves no paid video in the form, though the others do not fit it', async () => {
   const user = await signedInApp()
   const { app, service } = user

@@ -98,7 +98,7 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
   }
 
   protected work({ params, asset }: BatchOrder) {
-    return videoWork(params.taskType, asset)
+    return videoWork(params.taskType, asset, params.destLang)
   }
 }
 
