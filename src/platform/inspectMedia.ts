@@ -1,7 +1,9 @@
 import { phoneText } from './phoneTexts'
+import { readWav } from './wav'
 
 /** How long a file may take to tell its length. */
 const PROBE_MS = 15_000
+const SHORT_AUDIO_BYTES = 4 * 1024 * 1024
 const COVER_MS = 3000
 const COVER_WIDTH = 480
 
@@ -26,8 +28,10 @@ export async function inspectPickedVideo(file: Blob): Promise<VideoFacts & { cov
   return shown ?? (await import('./containerFacts')).containerFacts(file)
 }
 
-export function audioDuration(file: Blob): Promise<number> {
-  return openedMedia('audio', file, readDuration)
+export async function audioDuration(file: Blob): Promise<number> {
+  // A dubbing is one short file a row, and starting a player for each would take longer than fetching it.
+  const wav = file.size <= SHORT_AUDIO_BYTES ? readWav(await file.arrayBuffer()) : undefined
+  return wav?.length ? wav.length / wav.sampleRate : await openedMedia('audio', file, readDuration)
 }
 
 export async function imageSize(file: Blob) {
