@@ -232,12 +232,7 @@ export abstract class SignedSession extends Model {
     this.firstLogin = false
     this.token = ''
     this.owner = 0
-    this.video = undefined
-    this.takeRecovery(undefined)
-    this.task = undefined
-    this.resultUrl = ''
-    this.progress = 0
-    this.recoveryError = ''
+    this.forgetWork()
     this.pendingSpeech = undefined
     this.pendingSpeechOwner = 0
     return removed.catch(() => {
@@ -254,6 +249,15 @@ export abstract class SignedSession extends Model {
     } finally {
       if (operation === this.#operation) this.busy = false
     }
+  }
+
+  protected forgetWork() {
+    this.video = undefined
+    this.takeRecovery(undefined)
+    this.task = undefined
+    this.resultUrl = ''
+    this.progress = 0
+    this.recoveryError = ''
   }
 
   protected takeRecovery(record: SubmissionRecovery | undefined) {

@@ -110,12 +110,7 @@ export abstract class TaskWorkbench extends SignedSession {
     if (this.busy) throw new Error('BUSY')
     this.refuseUnknown()
     if (this.owner) this.platform.remove(this.owner)
-    this.video = undefined
-    this.takeRecovery(undefined)
-    this.task = undefined
-    this.resultUrl = ''
-    this.progress = 0
-    this.recoveryError = ''
+    this.forgetWork()
   }
 
   /** A submission may have reached the service, which has not named its task yet. */
