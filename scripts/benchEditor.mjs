@@ -7,7 +7,9 @@ import { findChromium } from './chromium.mjs'
 
 const OPENING_BUDGET_MS = 2000
 const FRAME_BUDGET_MS = 50
-const LOADING_TIMEOUT_MS = 900_000
+const LOADING_TIMEOUT_MS = 300_000
+/** Of the longest project. Files are fetched one by one before anything is measured, and only the first few are played. */
+const OWN_VOICE_FILES = 100
 
 /** Prints the figures and tells whether all are within their budgets. */
 export async function benchEditor(browser) {
@@ -25,9 +27,9 @@ export async function benchEditor(browser) {
   try {
     await signIn(context, address)
     const page = await context.newPage()
-    report('1,000 rows, usable after its media', await open(page, address, 1000), OPENING_BUDGET_MS)
+    report('1,000 rows, usable after its media', await open(page, address, { rows: 1000 }), OPENING_BUDGET_MS)
     report('1,000 rows, slowest keystroke', await slowestKeystroke(page))
-    await open(page, address, 5000)
+    await open(page, address, { rows: 5000, ownFiles: OWN_VOICE_FILES })
     report('5,000 rows, longest frame of the list', await longestFrame(page, '.editor-pane', { top: 120 }))
     await page.locator('.editor-bar .icon-button').click()
     await page.locator('.sheet-action:has(.icon-video)').click()
@@ -47,8 +49,10 @@ export async function benchEditor(browser) {
 }
 
 /** Opens a new project and gives the time from its last download to its first picture. */
-async function open(page, address, rows) {
-  await page.request.post(`${address}/sandbox/projects`, { data: { phone: PHONE, rows, seconds: rows } })
+async function open(page, address, shape) {
+  await page.request.post(`${address}/sandbox/projects`, {
+    data: { phone: PHONE, seconds: shape.rows, ...shape },
+  })
   await page.goto(address)
   let lastDownload = 0
   page.on(

@@ -7,7 +7,7 @@ import { SYSTEM_VOICES } from '../voices/systemVoices.ts'
 import { recordTake, softBackground } from './audio.ts'
 import { firstPlan, legacyDub, type DubbedLine } from './firstDub.ts'
 import { Project } from './Project.ts'
-import type { ProjectFields, ProjectShape } from './records.ts'
+import type { ProjectFields, ProjectShape, Take } from './records.ts'
 import { languagesOf, spreadSentences } from './script.ts'
 import { withVoiceNames } from './voiceNames.ts'
 
@@ -53,10 +53,14 @@ export function newProject(sandbox: Sandbox, user: User, task: Task, shape: Proj
   fields.wavInfo = JSON.stringify({ videoWidth, videoHeight, originBackgroundWavS3Id: backgroundId })
   fields.bgmMapInfo = JSON.stringify(backgroundBlocks(backgroundId, duration))
   fields.timbre = task.plan.taskType === ROLE_TRANSLATION ? 'VOICE_CLONE' : voiceIds[0]
-  const dubbed = lines.map((line): DubbedLine => ({
-    ...line,
-    take: recordTake(sandbox, user, line.translation, line.timbreId),
-  }))
+  const takes = new Map<string, Take>()
+  const dubbed = lines.map((line, index): DubbedLine => {
+    const said = `${line.timbreId} ${line.translation}`
+    if (index < (shape.ownFiles ?? Infinity) || !takes.has(said)) {
+      takes.set(said, recordTake(sandbox, user, line.translation, line.timbreId))
+    }
+    return { ...line, take: takes.get(said)! }
+  })
   if (shape.legacy) Object.assign(fields, legacyDub(dubbed))
   else project.commit(withVoiceNames(sandbox, user, firstPlan(task.id, dubbed)))
   return project

@@ -8,6 +8,8 @@ export interface ProjectShape {
   /** The dub outlasts the video, and this fills the picture meanwhile. */
   tail?: 'FREEZE_LAST_FRAME' | 'HOLD_STABLE_RANGE'
   rows?: number
+  /** Only so many rows have a voice file of their own; later ones share one where they say the same. */
+  ownFiles?: number
 }
 
 export interface Run extends AudioRun {
