@@ -3,6 +3,9 @@ import { STORED_LOCALE_KEY, type Locale, type TextRows } from './locale'
 
 export type { Locale } from './locale'
 
+/** Gives a key's text in the language that is shown. */
+export type Translate = (key: string, params?: Record<string, unknown>) => string
+
 /** One language's texts: dotted message keys and flat keys of the shell. */
 interface TextSection {
   messages: Map<string, string>

@@ -1,5 +1,4 @@
-import { textOf } from '@/i18n/texts'
-import type { Translate } from '@/services/account/planTiers'
+import { textOf, type Translate } from '@/i18n/texts'
 
 /** One lookup for flat and dotted keys, in the language that the screen is shown in. */
 export function useTexts(locale: () => string): Translate {

@@ -1,5 +1,5 @@
+import type { Translate } from '@/i18n/texts'
 import { hundredths } from './amounts'
-import type { Translate } from './planTiers'
 import { parseServiceTime } from './serviceTime'
 
 export interface Coupon {

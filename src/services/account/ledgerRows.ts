@@ -1,6 +1,6 @@
+import type { Translate } from '@/i18n/texts'
 import { grouped } from '@/session/format'
 import { hundredths } from './amounts'
-import type { Translate } from './planTiers'
 import type { LedgerTab } from './RightsLedger'
 
 /** A row of any of the ledger's lists; each list fills the fields it needs. */

@@ -1,6 +1,7 @@
+import type { Translate } from '@/i18n/texts'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import type { UserRecord } from '@/session/records'
-import { planTierLabel, planTierOfSpecLevel, type Translate } from './planTiers'
+import { planTierLabel, planTierOfSpecLevel } from './planTiers'
 
 export type PlanCategory = 'monthly' | 'yearly' | 'pointsPackages' | 'timbrePackages'
 

@@ -1,11 +1,10 @@
-import { localizedMessage } from '@/i18n/texts'
+import { localizedMessage, type Translate } from '@/i18n/texts'
 import type { RightsRecord } from '@/session/records'
 
 /** In the order of the `specType` of a user's rights, 0 to 3. */
 const PLAN_TIERS = ['trial', 'base', 'senior', 'pro'] as const
 
 export type PlanTier = (typeof PLAN_TIERS)[number]
-export type Translate = (key: string, params?: Record<string, unknown>) => string
 
 /** The `specLevel` of a plan on sale, which counts differently from the `specType` of rights. */
 const PLAN_SPEC_LEVELS: Record<PlanTier, number> = { trial: 0, base: 10, senior: 100, pro: 1000 }

@@ -1,7 +1,8 @@
+import type { Translate } from '@/i18n/texts'
 import { clampValue } from '@/session/clampValue'
 import type { ParamSchema } from '../canvasRecords'
 import { catalogPorts } from '../connections'
-import type { ParamForm, Translate } from './paramForm'
+import type { ParamForm } from './paramForm'
 import { followsFirstFrame, usesReference } from './videoParams'
 
 export interface ParamEntry {

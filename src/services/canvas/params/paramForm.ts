@@ -11,8 +11,6 @@ export interface CanvasParamSource {
   wiredArgumentKeys?: string[]
 }
 
-export type Translate = (key: string, params?: Record<string, unknown>) => string
-
 /** How a video is made: from its text alone, from a first and a last frame, or from mixed references. */
 export type VideoMethod = 'text' | 'first_last' | 'omni'
 

@@ -1,3 +1,4 @@
+import type { Translate } from '@/i18n/texts'
 import {
   CANVAS_TARGET_LANGUAGES,
   canvasLanguageName,
@@ -5,7 +6,7 @@ import {
   targetLanguagesExcept,
 } from '@/i18n/translationLanguages'
 import { knownText, type ParamEntry } from './paramFields'
-import type { ParamForm, Translate, VideoMethod } from './paramForm'
+import type { ParamForm, VideoMethod } from './paramForm'
 import { modelsFor, supportsMethod } from './videoParams'
 
 export interface ParamOption {
