@@ -5,7 +5,7 @@ import type { Sandbox } from '../Sandbox.ts'
 import { itemOf } from './catalog.ts'
 import { Subscriptions } from './Subscriptions.ts'
 
-export interface Reward {
+interface Reward {
   batchTitle: string
   rewardType: 'POINTS' | 'DISCOUNT' | 'PACKAGE'
   points?: number

@@ -31,7 +31,7 @@ export interface Invoice extends Company {
 }
 
 export const PENDING = 0
-export const PROCESSING = 1
+const PROCESSING = 1
 export const COMPLETED = 2
 export const FAILED = 4
 

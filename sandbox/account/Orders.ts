@@ -8,7 +8,7 @@ import { COUPON_UNUSABLE, Coupons, type Coupon } from './Coupons.ts'
 import { Subscriptions } from './Subscriptions.ts'
 
 /** What an item costs one user now. */
-export interface Offer {
+interface Offer {
   item: Item
   action: string
   fen: number

@@ -5,7 +5,7 @@ import type { Task, TaskPlan, User } from '../records.ts'
 import { Refusal, type ServiceLanguage } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
 
-export interface TaskProposal {
+interface TaskProposal {
   row: AgentMessage
   plan: TaskPlan
   task?: Task

@@ -17,7 +17,7 @@ const FULL_PAUSE = /[.!?。！？；;\n]/
 const HALF_PAUSE = /[,，、:：]/
 
 /** A text, and how high (in hertz) and how fast it is said. */
-export interface Stretch {
+interface Stretch {
   text: string
   pitch?: number
   speed?: number

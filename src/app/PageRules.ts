@@ -8,7 +8,7 @@ export type BackStep = [open: unknown, close: () => void]
 /** How a page was reached; "again" is a tap on the tab that is open. */
 export type Way = 'go' | 'back' | 'tab' | 'again'
 
-export interface Poll {
+interface Poll {
   delay: number
   /** Whether what the page shows still runs on the service. */
   due: () => boolean

@@ -5,7 +5,7 @@ import { LOCAL_STORAGE_HOST } from './settings'
 import type { TransferHandle, VideoPreview } from './types'
 
 /** Audio of the editor, held as a temporary file until released. */
-export interface AudioLease {
+interface AudioLease {
   path: string
   durationMs: number
   release: () => void

@@ -8,14 +8,14 @@ export const FACE_SWAP = 15
 export const AUDIO_SEPARATION = 16
 /** A translation whose speakers are given roles first. */
 export const ROLE_TRANSLATION = 17
-export const SINGLE_VOICE_TRANSLATION = 18
+const SINGLE_VOICE_TRANSLATION = 18
 export const VIDEO_GENERATION = 20
 export const IMAGE_GENERATION = 21
 export const TRANSLATED_SPEECH = 23
 export const AVATAR = 24
 export const HEAD_SWAP = 25
 export const PERSON_SWAP = 26
-export const VIDEO_DUBBING = 55
+const VIDEO_DUBBING = 55
 
 export const TRANSLATIONS = [TRANSLATION, SUBTITLE_TRANSLATION, ROLE_TRANSLATION]
 /** What the basic video tools make of a single video. */

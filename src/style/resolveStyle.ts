@@ -3,11 +3,11 @@ import { CONTEXT_CLASS_MAP } from './contextClasses'
 import rulesText from './rules.css?raw'
 import tokensText from './tokens.css?raw'
 
-export type ClassInput = string | ClassInput[] | Record<string, unknown> | null | undefined
+type ClassInput = string | ClassInput[] | Record<string, unknown> | null | undefined
 /** The classes of an element's ancestors, from the outermost to the parent. */
-export type AncestorInput = ClassInput[]
-export type ResolvedStyle = Readonly<Record<string, string>>
-export type ViewStyle = Record<string, string>
+type AncestorInput = ClassInput[]
+type ResolvedStyle = Readonly<Record<string, string>>
+type ViewStyle = Record<string, string>
 
 export interface StyleRule {
   selector: string

@@ -16,7 +16,7 @@ interface LocalService {
 /** A file as a test names it; what is left out is filled in to fit. */
 export type TestMedia = Partial<PickedFile> & { bytes?: Uint8Array<ArrayBuffer> }
 
-export interface TestPlatform extends PlatformAdapter {
+interface TestPlatform extends PlatformAdapter {
   /** Queues the answer of the next picker; a picker without an answer is closed by the user. */
   pick: (...media: TestMedia[]) => void
   /** What stands readable in the plain key-value store. */

@@ -16,7 +16,7 @@ import { editorErrorText } from './editorErrorText'
 export type EditorPane = 'subtitles' | 'timeline' | 'style' | 'overlay' | 'audio'
 
 /** The sheets that the user opens; those of a re-dub or an export follow the session. */
-export type EditorSheet = 'more' | 'export' | 'deleteSelection' | 'discardDraft' | RowSheet
+type EditorSheet = 'more' | 'export' | 'deleteSelection' | 'discardDraft' | RowSheet
 type RowSheet = 'row' | 'split' | 'deleteRow' | 'retranslate' | 'voice' | 'rowAudio'
 
 export interface TimelineSelectEvent extends EditorSelectionItem {

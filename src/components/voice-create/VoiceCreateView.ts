@@ -6,7 +6,7 @@ import { isUserCancelled } from '@/session/isUserCancelled'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 
-export interface VoiceCreateProps {
+interface VoiceCreateProps {
   readonly creation: VoiceCreationStore
   readonly library: AccountLibrary
   readonly locale: Locale
@@ -14,7 +14,7 @@ export interface VoiceCreateProps {
   readonly playingAudio: string
 }
 
-export interface VoiceCreateEvents {
+interface VoiceCreateEvents {
   audio: (address: string) => void
   stopAudio: () => void
   voices: () => void

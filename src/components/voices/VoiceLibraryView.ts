@@ -21,7 +21,7 @@ export interface VoiceLibraryProps {
   readonly excludedIds?: string[]
 }
 
-export interface VoiceLibraryEvents {
+interface VoiceLibraryEvents {
   login: () => void
   audition: (voice: VoiceRecord) => void
   use: (voice: VoiceRecord) => void

@@ -4,7 +4,7 @@ import type { RightsRecord } from '@/session/records'
 /** In the order of the `specType` of a user's rights, 0 to 3. */
 const PLAN_TIERS = ['trial', 'base', 'senior', 'pro'] as const
 
-export type PlanTier = (typeof PLAN_TIERS)[number]
+type PlanTier = (typeof PLAN_TIERS)[number]
 
 /** The `specLevel` of a plan on sale, which counts differently from the `specType` of rights. */
 const PLAN_SPEC_LEVELS: Record<PlanTier, number> = { trial: 0, base: 10, senior: 100, pro: 1000 }

@@ -185,7 +185,7 @@ export interface CanvasArtifact {
 }
 
 /** What a step has done so far. */
-export interface NodeOutput {
+interface NodeOutput {
   state: CanvasNodeState
   errorMsg?: string | null
   failureInfo?: FailureInfo | null

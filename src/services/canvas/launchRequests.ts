@@ -13,7 +13,7 @@ import { downstreamOf, nodeInputPorts } from './connections'
 import { NodeFault } from './NodeFault'
 
 /** The item of an earlier run whose outputs a partial run builds on. */
-export interface BaseItem {
+interface BaseItem {
   runId: RecordId
   item: CanvasRunItem
 }

@@ -2,7 +2,7 @@ import { OUTSIDE_MODELS } from './outsideModels'
 import type { GenerationForm, ImageRates, VideoRates } from './records'
 import { totalSeconds } from './referenceRules'
 
-export interface RateTables {
+interface RateTables {
   imageRates: ImageRates
   rates: VideoRates
   /** For the seconds of reference video. */

@@ -18,7 +18,7 @@ import {
   type VoiceDesignCandidate,
 } from './voiceDesign'
 
-export type CreationMode = 'clone' | 'design'
+type CreationMode = 'clone' | 'design'
 
 export interface VoiceCloneStatus {
   status: number

@@ -12,7 +12,7 @@ export type FilterValue = string | number
 /** The chosen values by request field; sent as they are. */
 export type VoiceFilters = Record<string, FilterValue[]>
 /** An entry of an option list; its name stands in for a missing value. */
-export interface VoiceOption {
+interface VoiceOption {
   name: string
   value?: FilterValue | null
 }

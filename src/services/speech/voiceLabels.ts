@@ -11,7 +11,7 @@ export interface LabelContext {
 }
 
 type Maybe<T> = T | null | undefined
-export type TagCategory = 'perceivedAge' | 'pitch' | 'texture'
+type TagCategory = 'perceivedAge' | 'pitch' | 'texture'
 
 const GENDERS: Record<number, string | undefined> = { 1: 'male', 2: 'female' }
 const TONES = 10

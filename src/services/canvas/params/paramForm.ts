@@ -16,7 +16,7 @@ export type VideoMethod = 'text' | 'first_last' | 'omni'
 
 export const PRO_IMAGE_MODEL = 'seedream_5_pro'
 
-export function videoMethodOf(params: NodeParams): VideoMethod {
+function videoMethodOf(params: NodeParams): VideoMethod {
   if (isTextToVideo(params)) return 'text'
   return params.referenceMode === 'first_last' ? 'first_last' : 'omni'
 }

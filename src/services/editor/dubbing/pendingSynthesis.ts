@@ -2,7 +2,7 @@ import type { EditorSession } from '../EditorSession'
 import type { PendingSynthesis } from './synthesis'
 
 /** Whose record, and of which task. It outlasts the session, so that a late answer still finds its record. */
-export type RecordPlace = Pick<EditorSession, 'platform' | 'ownerId' | 'taskId'>
+type RecordPlace = Pick<EditorSession, 'platform' | 'ownerId' | 'taskId'>
 
 export const placeOf = ({ platform, ownerId, taskId }: RecordPlace): RecordPlace => ({
   platform,
