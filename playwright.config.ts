@@ -16,6 +16,7 @@ export default defineConfig({
     contextOptions: { reducedMotion: 'reduce' },
     launchOptions: {
       executablePath: findChromium(),
+      slowMo: Number(process.env.SLOW_HAND_MS ?? 0),
       args: [
         '--disable-background-networking',
         '--disable-component-update',

@@ -63,7 +63,6 @@ test('a plan is bought with a coupon, and its invoice opens as a PDF', async ({ 
   const download = page.waitForEvent('download')
   await app.tap('下载发票')
   expect(await readFile(await (await download).path(), 'latin1')).toMatch(/^%PDF-.*\/Count 1 .*%%EOF\n$/s)
-  await app.service.speed(1)
   await tab(app, '发票抬头')
   await app.tap('新增抬头')
   await app.look('.native-sheet')

@@ -1,22 +1,10 @@
+import type { EventEmitter } from 'node:events'
 import { test as base, expect, type Page } from '@playwright/test'
 import { preview } from 'vite'
+import type { Fault } from '../sandbox/Faults'
 import { troubles } from './troubles'
 
 export { expect }
-
-export type FaultEffect = 'lose-reply' | 'never-arrives' | 'hold' | 'refuse' | 'delay' | 'status' | 'cut'
-
-export interface Fault {
-  method: string
-  path: string
-  effect: FaultEffect
-  times?: number
-  code?: number
-  message?: string
-  ms?: number
-  status?: number
-  events?: number
-}
 
 interface UserState {
   tasks: { id: number; taskType: number; status: number }[]
@@ -24,6 +12,7 @@ interface UserState {
   balance: number
 }
 
+const SLOW_LINE_MS = Number(process.env.SLOW_LINE_MS ?? 0)
 const FIXTURES = 'sandbox/fixtures'
 let lastPhone = 13_800_000_000 + (Date.now() % 100_000_000)
 
@@ -162,6 +151,23 @@ export class App {
   }
 }
 
+/** Holds every request for a while of its own, so that replies and screens come in any order. */
+function answerLate(server: EventEmitter) {
+  const [answer] = server.listeners('request')
+  server.removeAllListeners('request')
+  server.on('request', (...exchange) => setTimeout(answer!, SLOW_LINE_MS * Math.random() ** 2, ...exchange))
+}
+
+/**
+ * A control can turn busy between the runner's look at it and the tap, which would be lost. One that can't be hit is waited
+ * for instead. The second half of a double tap still reaches it.
+ */
+function waitForBusyControls() {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync('.native-pressable-disabled:not(:focus) { pointer-events: none }')
+  document.adoptedStyleSheets.push(sheet)
+}
+
 export const test = base.extend<{ app: App }, { server: string }>({
   // Every worker has a service of its own, so that one test's faults never meet another test.
   server: [
@@ -172,6 +178,7 @@ export const test = base.extend<{ app: App }, { server: string }>({
         logLevel: 'error',
         preview: { host: 'localhost', port: 4200 + workerIndex },
       })
+      if (SLOW_LINE_MS) answerLate(server.httpServer)
       await use(new URL(server.resolvedUrls!.local[0]!).origin)
       await server.close()
     },
@@ -179,8 +186,10 @@ export const test = base.extend<{ app: App }, { server: string }>({
   ],
   app: async ({ page, server }, use) => {
     const app = new App(page, server)
+    // No task ends behind a test's back: one that waits for an end sets the clock going.
+    await app.service.speed(0)
+    await page.addInitScript(waitForBusyControls)
     await use(app)
     await app.service.clearFaults()
-    await app.service.speed(1)
   },
 })

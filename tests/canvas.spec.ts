@@ -1,9 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test, type App } from './app'
 
-const topSheet = (page: Page) => page.locator('.native-sheet').last()
-const tapInSheet = (page: Page, name: string) =>
-  topSheet(page).getByRole('button', { name, exact: true }).last().click()
 const boxOf = async (page: Page, key: string) => (await page.locator(`[data-node=${key}]`).boundingBox())!
 
 async function newCanvas(app: App) {
@@ -11,13 +8,13 @@ async function newCanvas(app: App) {
   await app.look('.canvas-template')
   await app.tap('新建画布')
   await app.page.keyboard.type('新片')
-  await tapInSheet(app.page, '新建画布')
+  await app.inSheet('新建画布').click()
 }
 
 async function addNode(app: App, name: string) {
   await app.tap('添加节点')
   await app.look('.palette')
-  await tapInSheet(app.page, name)
+  await app.inSheet(name).click()
 }
 
 async function drag({ mouse }: Page, { x, y }: { x: number; y: number }) {
@@ -33,13 +30,13 @@ async function quote(app: App) {
   await app.look('.quote-price')
 }
 
-async function expectOutputToPlay(page: Page) {
-  await tapInSheet(page, '查看产物')
-  const video = topSheet(page).locator('video')
+async function expectOutputToPlay(app: App) {
+  await app.inSheet('查看产物').click()
+  const video = app.sheet.locator('video')
   await expect
     .poll(() => video.evaluate((element: HTMLVideoElement) => element.readyState))
     .toBeGreaterThan(0)
-  await tapInSheet(page, '关闭')
+  await app.inSheet('关闭').click()
 }
 
 test('a canvas is built by finger, and run through a pick to a video', async ({ app, page }) => {
@@ -52,16 +49,16 @@ test('a canvas is built by finger, and run through a pick to a video', async ({ 
   await page.getByLabel('备选张数').fill('2')
   await page.getByLabel('画面描述').fill('海边的灯塔')
   await app.look('.param-field')
-  await tapInSheet(page, '关闭')
+  await app.inSheet('关闭').click()
   await addNode(app, '视频生成')
   await page.getByLabel('画面描述').fill('镜头缓慢推进')
-  await tapInSheet(page, '关闭')
+  await app.inSheet('关闭').click()
 
   await page.locator('.port-out').first().tap()
   await app.look('.connect-hint')
   await page.locator('[data-node=step2]').tap()
   await app.look('.refusal')
-  await tapInSheet(page, '参考图')
+  await app.inSheet('参考图').click()
 
   const screen = await page.context().newCDPSession(page)
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...places: number[]) =>
@@ -76,10 +73,10 @@ test('a canvas is built by finger, and run through a pick to a video', async ({ 
   await app.tap('确认并运行')
   await page.getByRole('radio', { name: '图片 2' }).click({ timeout: 20_000 })
   await app.look('.run-images')
-  await tapInSheet(page, '用这张继续')
-  await expectOutputToPlay(page)
+  await app.inSheet('用这张继续').click()
+  await expectOutputToPlay(app)
   const download = page.waitForEvent('download')
-  await topSheet(page).getByRole('button', { name: '下载' }).first().click()
+  await app.sheet.getByRole('button', { name: '下载' }).first().click()
   expect((await download).suggestedFilename()).toBe('step1-2-新片.png')
 })
 
@@ -92,21 +89,21 @@ test('a canvas is built by mouse; its lost launch is found after a reload, and w
   await app.openTool('创作画布')
   await newCanvas(app)
   await addNode(app, '视频')
-  await app.pick(() => tapInSheet(page, '从手机上传'), 'street.mp4')
+  await app.pick(() => app.inSheet('从手机上传').click(), 'street.mp4')
   await expect(page.locator('.canvas-row')).toHaveText('street.mp4')
-  await tapInSheet(page, '关闭')
+  await app.inSheet('关闭').click()
   await addNode(app, '智能擦除')
-  await tapInSheet(page, '擦除方式: 自动识别')
-  await tapInSheet(page, '手动框选')
-  await tapInSheet(page, '连接输入')
-  await tapInSheet(page, '视频')
-  await tapInSheet(page, '源素材')
-  await tapInSheet(page, '关闭')
+  await app.inSheet('擦除方式: 自动识别').click()
+  await app.inSheet('手动框选').click()
+  await app.inSheet('连接输入').click()
+  await app.inSheet('视频').click()
+  await app.inSheet('源素材').click()
+  await app.inSheet('关闭').click()
 
   const before = await boxOf(page, 'step1')
   await drag(page, before)
   expect(await boxOf(page, 'step1')).toMatchObject({ x: before.x + 30, y: before.y + 80 })
-  await expect(topSheet(page)).toBeHidden()
+  await expect(app.sheet).toBeHidden()
 
   await quote(app)
   await app.service.fault({ method: 'POST', path: '/canvas/*/runs', effect: 'lose-reply' })
@@ -118,13 +115,13 @@ test('a canvas is built by mouse; its lost launch is found after a reload, and w
   await app.look('.canvas-card')
   await app.tap('运行')
   await app.look('.native-sheet')
-  await tapInSheet(page, '查询原来的运行')
+  await app.inSheet('查询原来的运行').click()
 
-  await tapInSheet(page, '框选擦除区域')
-  await tapInSheet(page, '手动选框')
+  await app.inSheet('框选擦除区域').click()
+  await app.inSheet('手动选框').click()
   await drag(page, (await page.locator('.native-region-touch').boundingBox())!)
-  await tapInSheet(page, '确认')
-  await expectOutputToPlay(page)
+  await app.inSheet('确认').click()
+  await expectOutputToPlay(app)
   const { ledger } = await app.service.state(app.phone)
   expect(ledger.filter(({ amount }) => amount < 0)).toHaveLength(1)
 })
@@ -138,13 +135,13 @@ test('a draft that another device has overtaken is left as it is until it is dis
   await app.openTool('创作画布')
   await page.locator('.canvas-template').first().click()
   await addNode(app, '智能擦除')
-  await tapInSheet(page, '关闭')
+  await app.inSheet('关闭').click()
   await app.tap('保存')
   await expect(page.locator('.page-error')).toContainText('「智能擦除」')
   await app.look('.canvas-node.faulty')
   await page.locator('.faulty .node-body').click()
-  await tapInSheet(page, '删除节点')
-  await tapInSheet(page, '确认')
+  await app.inSheet('删除节点').click()
+  await app.inSheet('确认').click()
 
   const created = page.waitForResponse(
     (reply) => reply.request().method() === 'POST' && reply.url().endsWith('/canvas'),
@@ -165,7 +162,7 @@ test('a draft that another device has overtaken is left as it is until it is dis
   await drag(page, await boxOf(page, 'motion'))
   await page.locator('[data-node=motion]').click()
   await expect(page.getByLabel('画面描述')).toBeDisabled()
-  await tapInSheet(page, '关闭')
+  await app.inSheet('关闭').click()
   expect(await page.evaluate(() => JSON.stringify(localStorage))).toContain('这台手机的')
 
   await app.tap('放弃草稿，载入云端版本')

@@ -12,6 +12,7 @@ test('a guest tries a demo, signs in, and keeps one of the images made from it',
 
   await app.tap('参考图')
   await app.pick(() => app.tap('图片'), 'citrus.jpg')
+  await page.locator('.image-composer').getByRole('tablist').waitFor()
   await app.tap(/^模型/)
   await app.tap('2')
   await app.look('.native-sheet')

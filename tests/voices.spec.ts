@@ -64,7 +64,7 @@ test('a clip becomes one voice, though its reply and the session are lost, and d
   await app.fillSignIn()
   await app.tap('查询原任务')
   await app.look('.sound-row')
-  await app.service.speed(1)
+  await app.service.speed(0)
   await app.tap('我的音色')
   await expect(page.locator('.voice-card', { hasText: '早间口播' })).toHaveCount(1)
   await app.look('.voice-card')
