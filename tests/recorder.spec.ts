@@ -6,11 +6,14 @@ test('the microphone is recorded as a WAV that can be graded', async ({ page }, 
   const port = 4300 + workerIndex
   const server = await createServer({ logLevel: 'error', server: { port, hmr: false } })
   await server.listen()
-  await page.goto(server.resolvedUrls!.local[0]!)
+  // An empty page: the app would be starting up beside the recording, and the server may reload it.
+  const [origin] = server.resolvedUrls!.local
+  await page.route(origin!, (route) => route.fulfill({ contentType: 'text/html', body: '' }))
+  await page.goto(origin!)
   const [media, grade] = await page.evaluate(async (address) => {
     const module = (await import(address)) as typeof import('../src/platform/devicePlatform')
     const { recordAudio, inspectAudio } = module.devicePlatform
-    const recording = recordAudio!(() => setTimeout(() => recording.stop(), 1500))
+    const recording = recordAudio!(() => setTimeout(() => recording.stop(), 3000))
     const recorded = await recording.done
     return [recorded, await inspectAudio!(recorded)] as const
   }, '/src/platform/devicePlatform.ts')
