@@ -47,6 +47,17 @@ test('steady typing is not held up by writes, but is kept every few seconds', as
   expect(store.write).toHaveBeenCalledTimes(2)
 })
 
+test('a write that fails slowly does not bring back a draft that was removed meanwhile', async () => {
+  const { drafts, store, hide, afterReload } = phone()
+  store.write.mockImplementationOnce(() => new Promise((_, reject) => setTimeout(reject, 1000)))
+  drafts.storeDraft(1, KEY, 'saved since')
+  hide()
+  drafts.removeDraft(1, KEY)
+  await vi.runAllTimersAsync()
+  hide()
+  expect(await afterReload()).toEqual([])
+})
+
 test('a draft that could not be written is told of, kept in memory and written later; until then the one before it stays', async () => {
   const { drafts, store, hide, afterReload } = phone()
   const told = vi.fn()

@@ -24,8 +24,8 @@ export function largeDrafts(
   plain: Drafts,
   store: RoomyStore,
 ): Drafts & Required<Pick<PlatformAdapter, 'readLargeDrafts'>> {
-  /** By name; one without a value is to be removed. Those whose write failed are tried again with the next. */
-  let unwritten = new Map<string, unknown>()
+  /** By name; one without a value is to be removed. Each stays, and goes out with every write, until one has kept it. */
+  const unwritten = new Map<string, unknown>()
   let reportUnwritten: (() => void) | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let deadline: number | undefined
@@ -36,11 +36,10 @@ export function largeDrafts(
     deadline = undefined
     const batch = [...unwritten]
     if (batch.length === 0) return
-    unwritten.clear()
     try {
       await store.write(batch.map(([name, value]) => [name, JSON.stringify(value)]))
+      for (const [name, value] of batch) if (unwritten.get(name) === value) unwritten.delete(name)
     } catch {
-      unwritten = new Map([...batch, ...unwritten])
       if (batch.some(([, value]) => value !== undefined)) reportUnwritten?.()
     }
   }
