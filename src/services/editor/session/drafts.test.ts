@@ -37,6 +37,40 @@ describe.each([
     expect(saved.pendingAudioIndices).toEqual('taskType' in sample ? [] : [0])
   })
 
+  test.each(['typed', 'moved'])(
+    'a row that the draft has %s stays one row, with the new text and times',
+    async (edit) => {
+      const { first, second, reopened } = await twoTabs(sample)
+      const [typist, mover] = edit === 'typed' ? [first, second] : [second, first]
+      const { bg, eg } = mover.project!.rows[1]!
+      typist.text(1, 'target', 'Typed.')
+      mover.time(1, bg + 100, eg - 100)
+      await dubPendingRows(second)
+      await second.save()
+
+      const later = await reopened()
+      later.restoreDraft()
+      expect(targetTexts(later)).toEqual(targetTexts(typist))
+      expect(later.project!.rows[1]).toMatchObject({ bg: bg + 100, eg: eg - 100 })
+      if (edit === 'moved') expect(later.pendingAudioIndices).toEqual([])
+    },
+  )
+
+  test('two rows that were merged since stay one, with the words of both', async () => {
+    const { first, second, reopened } = await twoTabs(sample)
+    const { bg, eg } = first.project!.rows[1]!
+    first.text(0, 'target', 'Mine.')
+    first.time(1, bg, eg - 100)
+    second.merge(0)
+    await second.save()
+
+    const later = await reopened()
+    later.restoreDraft()
+    await later.save()
+    const [mine, next, ...rest] = targetTexts(first)
+    expect(targetTexts(later)).toEqual([`${mine} ${next}`, ...rest])
+  })
+
   test('where both changed one row the restored draft wins, and can be undone', async () => {
     const { first, second, reopened } = await twoTabs(sample)
     first.text(0, 'target', 'Mine, in two halves.')

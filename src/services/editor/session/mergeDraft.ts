@@ -61,7 +61,9 @@ function mergeVoiceBlocks(tracks: AudioBlocks, before: AudioBlocks, after: Audio
 }
 
 function mergeRows(project: EditorProject, baseRows: SubtitleRow[], draftRows: SubtitleRow[]) {
-  const [before, after, rows] = [rowsByKey(baseRows), rowsByKey(draftRows), rowsByKey(project.rows)]
+  const before = rowsByKey(baseRows)
+  const after = underEarlierKeys(draftRows, before)
+  const rows = underEarlierKeys(project.rows, before)
   // Links and offsets into what has changed since would point at other words or older audio.
   const outdated = new Set(
     [...before].filter(([key, row]) => !same(row, rows.get(key))).flatMap(([key, row]) => tiesOf(key, row)),
@@ -74,7 +76,9 @@ function mergeRows(project: EditorProject, baseRows: SubtitleRow[], draftRows: S
     if (same(old, row)) continue
     if (!tiesOf(key, row).some((tie) => outdated.has(tie))) rows.set(key, row)
     else if (old && rows.has(key)) retyped.set(key, [old, row])
-    else rows.set(key, unlinked(row))
+    // A row that is gone comes back only for its words: one that was merged away would be dubbed and paid twice.
+    else if (!old || old.originalText !== row.originalText || old.targetText !== row.targetText)
+      rows.set(key, unlinked(row))
   }
   project.rows = [...rows.values()]
   for (const [index, key] of [...rows.keys()].entries()) {
@@ -92,6 +96,21 @@ function rowsByKey(rows: SubtitleRow[]) {
     byKey.set(key, row)
   }
   return byKey
+}
+
+/** A row without an id that was given other times is still the one whose place it has taken. */
+function underEarlierKeys(rows: SubtitleRow[], before: Map<string, SubtitleRow>) {
+  const byKey = rowsByKey(rows)
+  const missing = new Map([...before].filter(([key, row]) => !row.cueId && !byKey.has(key)))
+  return new Map(
+    [...byKey].map(([key, row]) => {
+      if (row.cueId || before.has(key)) return [key, row]
+      const earlier = [...missing].find(([, { bg, eg }]) => bg < row.eg && row.bg < eg)
+      if (!earlier) return [key, row]
+      missing.delete(earlier[0])
+      return [earlier[0], row]
+    }),
+  )
 }
 
 function tiesOf(key: string, { sourceUnitIds, translationUnitIds, relatedDestTrackS3Ids }: SubtitleRow) {
@@ -122,7 +141,10 @@ function retype(project: EditorProject, index: number, before: SubtitleRow, afte
     Object.assign(row, { timbre, timbreName, timbreNameEn, ttsText: '' })
   }
   for (const side of ['original', 'target'] as const) {
-    const text = after[`${side}Text`]
-    if (text !== before[`${side}Text`]) editRowText(project, index, side, text)
+    const [old, typed, present] = [before[`${side}Text`], after[`${side}Text`], row[`${side}Text`]]
+    if (typed === old) continue
+    // A row that was merged since keeps its neighbour's words.
+    const merged = row.structureEdited && !after.structureEdited && old && present.includes(old)
+    editRowText(project, index, side, merged ? present.replace(old, () => typed) : typed)
   }
 }
