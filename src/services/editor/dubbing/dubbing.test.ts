@@ -167,6 +167,17 @@ test('a batch that stopped at audio without a place goes on after the alignment'
   expect([editor.staleAudio, charges()]).toEqual([false, 2])
 })
 
+test('an alignment whose save failed leaves no draft to decide on once its dubbing is settled', async () => {
+  const { editor, service, reopened, drafts } = await testEditor()
+  editor.text(1, 'target', `${'Far too long. '.repeat(8)}[fit]`)
+  await expect(dubPendingRows(editor)).rejects.toThrow()
+  service.fault({ method: 'PUT', path: '*', effect: 'never-arrives' })
+  await expect(editor.recoverSynthesisFit()).rejects.toThrow()
+  const after = await reopened()
+  await after.recoverSynthesisFit()
+  expect([after.editable, after.draftsAside.length, drafts()]).toEqual([true, 0, 0])
+})
+
 test('audio that awaits a place is aligned and settled without a second charge', async () => {
   const { editor, reopened, charges } = await testEditor()
   editor.text(1, 'target', 'This one is long. [fit]')

@@ -1,6 +1,7 @@
 import { ServiceError } from '@/platform/ServiceError'
 import type { EditorSession } from '../EditorSession'
 import { trackFileId } from '../projectValues'
+import { setAside } from '../session/drafts'
 import { nextVersion } from '../session/projectVersions'
 import { reloadProject, sendProject } from '../session/saving'
 import { applyLegacySynthesisResult } from './applyLegacySynthesisResult'
@@ -26,6 +27,7 @@ export async function settleSynthesis(editor: EditorSession) {
     if (!reloaded) return
     editor.showSaved(reloaded)
     editor.removeDraft()
+    setAside(editor, editor.draftsAside, reloaded)
     editor.history.clear()
     closeRecord(editor, pending)
   })

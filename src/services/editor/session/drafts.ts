@@ -1,6 +1,7 @@
 import { markRaw } from 'vue'
 import { uuid4 } from '@/platform/uuid4'
 import type { EditorSession, Valid } from '../EditorSession'
+import type { EditorProject } from '../project'
 import { draftOf, isDraft, showsTheSame, withDraft, type EditorDraft } from './editorDraft'
 import { mergeDraft } from './mergeDraft'
 import { nextVersion } from './projectVersions'
@@ -30,8 +31,15 @@ export function resumeDrafts(editor: EditorSession, drafts: StoredDraft[]) {
     editor.show(withDraft(saved, resumed))
     editor.storedDraftKey = resumed.key
   }
+  const others = drafts.filter((draft) => draft !== resumed)
+  setAside(editor, others, saved)
+}
+
+/** Offers the drafts that add anything to the project, and removes the others. */
+export function setAside(editor: EditorSession, drafts: StoredDraft[], saved: EditorProject) {
   const shown = editor.project!
-  for (const draft of drafts.filter((other) => other !== resumed)) {
+  editor.draftsAside = []
+  for (const draft of drafts) {
     // The first is what a save leaves behind whose end the user did not see.
     const addsNothing =
       showsTheSame(withDraft(saved, draft), saved) ||
