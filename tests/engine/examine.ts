@@ -6,7 +6,7 @@ import { CLOCK } from './testClips'
 /** A picture in the page, by a number that a test can hold. */
 export type Picture = number
 /** Fractions of a picture. */
-export type Area = { x: number; y: number; width: number; height: number }
+type Area = { x: number; y: number; width: number; height: number }
 
 const WHOLE = { x: 0, y: 0, width: 1, height: 1 }
 const RATE = 48_000

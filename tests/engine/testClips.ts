@@ -10,7 +10,7 @@ import {
 } from 'mediabunny'
 import { holdMedia } from '@/platform/mediaFiles'
 
-export interface ClockClip {
+interface ClockClip {
   /** As it is seen, after any rotation. */
   width?: number
   height?: number
