@@ -20,6 +20,7 @@ export const ERROR_TEXT_KEYS: Record<string, string> = {
   INSUFFICIENT_CREDITS: 'insufficient',
   QUOTE_CHANGED: 'quoteChanged',
   SUBMIT_UNKNOWN: 'pendingHint',
+  ARRIVED_EARLIER: 'submissionArrivedEarlier',
   SECURE_STORAGE_ERROR: 'speechRecoveryStorageFailed',
   ALREADY_SUBMITTED: 'pendingHint',
   UPLOAD_CANCELLED: 'cancelUpload',

@@ -6,8 +6,10 @@ interface SentWork {
   /** What was asked for, as `workKey` names it. */
   work: string
   requestId: string
-  /** 0 while the service has named no task: the request may still be on its way, also after it was given up. */
+  /** 0 while the service has named no task. */
   taskId: number
+  /** How often it was sent without an answer: each of these requests may still arrive, also after it was given up. */
+  unanswered: number
   /** When it was last sent, in milliseconds since 1970. */
   time: number
 }
@@ -48,14 +50,20 @@ export class PaidWorks {
     markRaw(this)
   }
 
-  /** The id to send a work under: that of an earlier attempt without a task, so that the two can't both be charged. */
-  requestId(work: string) {
-    return this.#read().findLast((sent) => sent.work === work && !sent.taskId)?.requestId ?? uuid4()
+  /**
+   * The id to send a work under: that of an earlier attempt which may still arrive, so that the two can't both be charged.
+   * The sender's own earlier id comes first, also when another tab has got its task since.
+   */
+  requestId(work: string, own = '') {
+    const attempts = this.#read().filter((sent) => sent.work === work)
+    const earlier =
+      attempts.find((sent) => sent.requestId === own) ?? attempts.findLast((sent) => !sent.taskId)
+    return earlier?.requestId ?? uuid4()
   }
 
-  /** The id went out for something else, whose task the service would answer with. */
-  isOtherWork(requestId: string, work: string) {
-    return this.#read().some((sent) => sent.requestId === requestId && sent.work !== work)
+  /** The id has gone out before. */
+  wasSent(requestId: string) {
+    return this.#read().some((sent) => sent.requestId === requestId)
   }
 
   /** The task that some tab has learned for the request; 0 when none has. */
@@ -65,20 +73,39 @@ export class PaidWorks {
 
   /** Notes a request before it leaves. Fails when the device has no room. */
   sending(work: string, requestId: string) {
-    const others = this.#read().filter((sent) => sent.requestId !== requestId)
-    this.#write([...others, { work, requestId, taskId: this.taskOf(requestId), time: Date.now() }])
+    const all = this.#read()
+    const { taskId = 0, unanswered = 0 } = all.find((sent) => sent.requestId === requestId) ?? {}
+    const others = all.filter((sent) => sent.requestId !== requestId)
+    this.#write([...others, { work, requestId, taskId, unanswered: unanswered + 1, time: Date.now() }])
   }
 
   /** The request has its task, so the same work asked for again is a new one. */
   accepted(requestId: string, taskId: number) {
+    this.#change(requestId, () => ({ taskId }))
+  }
+
+  /** The last request was refused. An id that was never sent without an answer is not used again. */
+  refused(requestId: string) {
+    this.#change(requestId, ({ unanswered }) => (unanswered > 1 ? { unanswered: unanswered - 1 } : undefined))
+  }
+
+  /** The user was told that the request has its task, so the same work is a new one also for whoever sent it. */
+  told(requestId: string) {
+    this.#change(requestId, () => ({ work: '' }))
+  }
+
+  /** Notes what has become of a request, or forgets it where there is nothing to note or no room to do so. */
+  #change(requestId: string, change: (sent: SentWork) => Partial<SentWork> | undefined) {
     const all = this.#read()
-    const noted = all.map((sent) => (sent.requestId === requestId ? { ...sent, taskId } : sent))
-    const forgotten = all.filter((sent) => sent.requestId !== requestId)
-    for (const record of [noted, forgotten]) {
+    const sent = all.find((each) => each.requestId === requestId)
+    if (!sent) return
+    const others = all.filter((each) => each !== sent)
+    const changed = change(sent)
+    for (const record of [changed ? [...others, { ...sent, ...changed }] : others, others]) {
       try {
         return this.#write(record)
       } catch {
-        // The task exists, with or without room on the device.
+        // What the service has answered is true with or without room on the device.
       }
     }
   }

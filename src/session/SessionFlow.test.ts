@@ -39,7 +39,7 @@ test.each(sweep)('whatever "%s" meets, a speech is charged once %s', async (effe
   }
 })
 
-test('a refused speech keeps its text and its request, and locks nothing', async () => {
+test('a refused speech keeps its text, locks nothing, and is sent again as a new request', async () => {
   const user = await signedInPhone()
   const { flow } = await user.run()
   const refusal = { method: 'POST', path: '/task/text-dubbing/submissions', effect: 'refuse' } as const
@@ -49,7 +49,8 @@ test('a refused speech keeps its text and its request, and locks nothing', async
   const { requestId, text } = flow.pendingSpeech!
   expect(text).toBe(SPEECH.text)
   await flow.submitSpeech(SPEECH, CREDITS)
-  expect(user.account().tasks).toMatchObject([{ requestId }])
+  const [task, ...others] = user.account().tasks
+  expect([task!.requestId === requestId, others]).toEqual([false, []])
 })
 
 test.each([{ text: ' ' }, { text: 'x'.repeat(10_001) }, { timbre: '10a' }, { language: '' }, { rate: 24 }])(

@@ -36,12 +36,13 @@ export class SessionFlow extends TaskWorkbench {
       const quote = await this.quoteSpeechSubmission(input)
       if (ended()) throw new Error('SESSION_CHANGED')
       checkSpeechPrice(quote, confirmedCredits)
+      const requestId = await this.requestIdFor(speechWork(input))
+      if (ended()) throw new Error('SESSION_CHANGED')
       // Another tab may have submitted meanwhile, and both share one protected slot.
       this.refuseUnknown()
 
       const { owner } = this
       const taskType = speechTaskType(input)
-      const requestId = this.#requestId(input)
       this.video = undefined
       this.takeRecovery({ owner, fileId: 0, assetId: 0, taskId: 0, taskType, submitStarted: true, requestId })
       const replaced = this.recordReplaced()
@@ -147,14 +148,6 @@ export class SessionFlow extends TaskWorkbench {
   /** The protected place of the script. All tabs share it, so it is not this tab's while another's submission is open. */
   #slot(owner: number) {
     return this.openElsewhere() ? undefined : this.platform.secureSpeechSubmission?.(owner)
-  }
-
-  /** The same speech keeps the id that was refused or given up here, even when another tab has got its task since. */
-  #requestId(input: SpeechInput) {
-    const { pendingSpeech: last, recovery } = this
-    const work = speechWork(input)
-    const same = last && last.requestId === recovery?.requestId && speechWork(last) === work
-    return same ? last.requestId : this.paid.requestId(work)
   }
 
   /** Looks the earlier submission up; when the service does not know it, asks what sending it again would cost. */

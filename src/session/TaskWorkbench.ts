@@ -2,7 +2,7 @@ import type { PickedMedia, SubmissionRecovery, UploadTicket } from '@/platform/t
 import { deliverFile } from './deliverFile'
 import { fastResult } from './fastResult'
 import { mediaInfoFromAsset, plainFormat } from './mediaConstraints'
-import { findPaid, sendPaid, submissionPath, taskIdOf } from './paidSubmission'
+import { arrivedEarlier, findPaid, sendPaid, submissionPath, taskIdOf } from './paidSubmission'
 import { videoWork } from './PaidWorks'
 import type { AssetRecord, CostQuote, PageResult, TaskStatus, WorkRecord } from './records'
 import { SignedSession } from './SignedSession'
@@ -180,8 +180,8 @@ export abstract class TaskWorkbench extends SignedSession {
       if (replaced()) throw new Error('SESSION_CHANGED')
 
       const work = videoWork(taskType, { id: recovery.assetId, size: this.video?.size }, input.destLang)
-      const kept = recovery.taskType === taskType && recovery.requestId
-      const requestId = kept && !this.paid.isOtherWork(kept, work) ? kept : this.paid.requestId(work)
+      const requestId = await this.requestIdFor(work)
+      if (replaced()) throw new Error('SESSION_CHANGED')
       Object.assign(recovery, { requestId, taskType })
       const taskId = await sendPaid(this.paid, {
         work,
@@ -254,6 +254,14 @@ export abstract class TaskWorkbench extends SignedSession {
       const { url, name } = await this.result()
       await this.platform.saveVideo(url, name)
     })
+  }
+
+  /** The id to send a work under. Fails when an earlier request for it has arrived after all. */
+  protected async requestIdFor(work: string) {
+    const requestId = this.paid.requestId(work, this.recovery?.requestId ?? undefined)
+    const lookUp = () => this.api(submissionPath(requestId))
+    if (await arrivedEarlier(this.paid, requestId, lookUp)) throw new Error('ARRIVED_EARLIER')
+    return requestId
   }
 
   #refuseNewWork() {

@@ -1,4 +1,5 @@
 import { ServiceError } from '@/platform/ServiceError'
+import { messageOf } from './messageOf'
 import type { PaidWorks } from './PaidWorks'
 import { isId } from './valueChecks'
 
@@ -42,9 +43,23 @@ export async function sendPaid(paid: PaidWorks, { work, requestId, mark, lookUp,
     if (!isRefusal(error) || !lookUp) throw error
     const taskId = await findPaid(paid, requestId, lookUp).catch(() => undefined)
     if (taskId) return taskId
-    if (taskId === 0) markQuietly(mark, false)
+    if (taskId === 0) {
+      paid.refused(requestId)
+      markQuietly(mark, false)
+    }
     throw error
   }
+}
+
+/**
+ * Whether an id that an earlier attempt has lent to this work has its task after all. The service would answer with that
+ * task, which may have been asked for with other options: the user is told instead, and nothing is sent.
+ */
+export async function arrivedEarlier(paid: PaidWorks, requestId: string, lookUp: () => Promise<unknown>) {
+  if (!paid.wasSent(requestId)) return false
+  const taskId = paid.taskOf(requestId) || (await findPaid(paid, requestId, lookUp))
+  if (taskId) paid.told(requestId)
+  return taskId > 0
 }
 
 /** The task of a request that may have been sent; 0 when the service clearly has none. */
@@ -62,6 +77,11 @@ export const submissionPath = (requestId: string) => `/task/submissions/${encode
 /** The service answered and said no, so the failure is not about the connection or the session. */
 export function isRefusal(error: unknown) {
   return error instanceof ServiceError && error.code !== 201
+}
+
+/** Something answered that the request has failed, if only a server's bare error page: sent again, it may go on doing so. */
+export function isAnswered(error: unknown) {
+  return isRefusal(error) || /^HTTP_\d+$/.test(messageOf(error))
 }
 
 /** The clean answer that no task has this request id. */

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AppController } from '@/app/AppController'
+import { errorText } from '@/app/errorText'
+import type { Fault } from './localService'
 import { reloadedApp, signedInApp, type SignedInApp } from './testApp'
 
 type Step = (app: AppController, user: SignedInApp) => Promise<unknown>
@@ -15,6 +17,8 @@ export interface PaidFlow {
   waysOut: Record<string, Step>
   /** Asks for what is still unpaid once more, which shows that the tool is usable. Without it: `prepare` and `start`. */
   again?: Step
+  /** Asks for other work of the same kind, and gives what the app says if it does not send it. */
+  other?: (app: AppController, user: SignedInApp) => Promise<string>
   /** How often the service has charged; without it, the charges in the ledger. */
   charges?: (user: SignedInApp) => number
   /** The charges of one undisturbed run; one without it. */
@@ -23,54 +27,106 @@ export interface PaidFlow {
   effects?: Effect[]
 }
 
-export const EFFECTS = ['lose-reply', 'never-arrives', 'refuse', 'hold'] as const
-/** Only a stream can be cut. */
-type Effect = (typeof EFFECTS)[number] | 'cut'
+/** A "status" meets everything that is sent to one address, also later. Only a stream can be "cut". */
+type Effect = Fault['effect']
+export const EFFECTS: Effect[] = ['lose-reply', 'never-arrives', 'refuse', 'hold', 'status']
 const SWEEP_MS = 120_000
 
 /**
  * Meets each request of a flow with each fault, reloads, takes a way out, asks again for what was not paid, and only then
- * lets a held request arrive. The work has to be paid exactly once.
+ * lets a held request arrive. The work has to be paid exactly once. Beside that, a request that arrives after the way out
+ * must not stand in for other work, and a service that keeps failing must not lock the tool.
  */
 export function sweepFaults(flow: PaidFlow) {
-  const { prepare, start, expected = 1, charges = (user) => user.account().charges } = flow
+  const { prepare, start, expected = 1, other, charges = (user) => user.account().charges } = flow
   const again: Step = flow.again ?? ((app, user) => prepare(app, user).then(() => start(app, user)))
 
-  /** Gives how many requests the service has answered. */
-  async function disturbed(effect: Effect, skip: number, wayOut: Step) {
+  /** Starts the work under a fault and loads the page again. */
+  async function disturbed(fault: Fault) {
     const user = await signedInApp()
     const { service } = user
     await prepare(user.app, user)
     await quiet()
     const before = { charges: charges(user), requests: service.log().length }
-    service.fault({ method: '*', path: '*', effect, skip })
+    service.fault(fault)
     await start(user.app, user)
     user.app.navigation.dispose()
     await quiet()
     service.clearFaults()
     const answered = service.log().slice(before.requests)
+    const paid = () => charges(user) - before.charges
+    return { user, service, answered, paid, app: await reloadedApp(user.phone) }
+  }
 
-    const app = await reloadedApp(user.phone)
+  /** Gives how many requests the service has answered. */
+  async function paidOnce(effect: Effect, skip: number, wayOut: Step) {
+    const { user, service, answered, paid, app } = await disturbed({ method: '*', path: '*', effect, skip })
     await wayOut(app, user)
-    if (charges(user) - before.charges < expected) await again(app, user)
+    if (paid() < expected) await again(app, user)
     app.navigation.dispose()
     await service.deliver()
-    expect(charges(user) - before.charges, `at request ${skip + 1}`).toBe(expected)
+    expect(paid(), `at request ${skip + 1}`).toBe(expected)
     return answered.length
   }
 
-  const cases = Object.keys(flow.waysOut).flatMap((way) =>
-    (flow.effects ?? EFFECTS).map((effect) => [effect, way] as const),
-  )
+  const { effects = EFFECTS } = flow
+  const once = effects.filter((effect) => effect !== 'status')
+  const cases = Object.keys(flow.waysOut).flatMap((way) => once.map((effect) => [effect, way] as const))
   test.each(cases)(
     `${flow.name} is paid once, whatever request meets "%s" (%s)`,
     async (effect, way) => {
-      const requests = await disturbed(effect, Infinity, flow.waysOut[way]!)
-      for (let skip = 0; skip < requests; skip++) await disturbed(effect, skip, flow.waysOut[way]!)
+      const requests = await paidOnce(effect, Infinity, flow.waysOut[way]!)
+      for (let skip = 0; skip < requests; skip++) await paidOnce(effect, skip, flow.waysOut[way]!)
+    },
+    SWEEP_MS,
+  )
+
+  test.runIf(effects.includes('status'))(
+    `${flow.name} locks nothing for good when the service keeps failing`,
+    async () => {
+      const { answered } = await disturbed(hold(Infinity))
+      const paths = answered.filter(isPost).map(({ path }) => path.replace(/\d+/g, '*'))
+      for (const path of new Set(paths)) {
+        const failing: Fault = { method: 'POST', path, effect: 'status', message: '<html>', times: Infinity }
+        const { user, service, paid, app } = await disturbed(failing)
+        for (const wayOut of Object.values(flow.waysOut)) {
+          service.fault(failing)
+          await wayOut(app, user).catch(() => undefined)
+        }
+        service.clearFaults()
+        if (paid() < expected) await again(app, user)
+        app.navigation.dispose()
+        expect(paid(), path).toBe(expected)
+      }
+    },
+    SWEEP_MS,
+  )
+
+  if (!other) return
+  test.each(Object.keys(flow.waysOut))(
+    `${flow.name} that arrives late does not stand in for other work (%s)`,
+    async (way) => {
+      const { answered } = await disturbed(hold(Infinity))
+      for (let skip = 0; skip < answered.filter(isPost).length; skip++) {
+        const { user, service, paid, app } = await disturbed(hold(skip))
+        await flow.waysOut[way]!(app, user)
+        await service.deliver()
+        const before = paid()
+        const said = await other(app, user)
+        if (paid() === before) {
+          expect(said, `at request ${skip + 1}`).toBe(errorText('ARRIVED_EARLIER', app.state.locale))
+          await other(app, user)
+        }
+        app.navigation.dispose()
+        expect(paid(), `at request ${skip + 1}`).toBe(before + expected)
+      }
     },
     SWEEP_MS,
   )
 }
+
+const hold = (skip: number): Fault => ({ method: 'POST', path: '*', effect: 'hold', skip })
+const isPost = ({ method }: { method: string }) => method === 'POST'
 
 /** Lets the loads end that nobody waits for. */
 const quiet = () => new Promise((resolve) => setTimeout(resolve))

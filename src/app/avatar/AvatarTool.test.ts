@@ -40,11 +40,12 @@ sweepFaults({
       await tools.openTool(toolOf('avatar'))
       await avatarTool.resumeAvatarAudio()
     },
-    async 'refused when sent again'({ avatarTool, tools }, { service }) {
+    async 'refused when sent again'({ avatarTool, models, tools }, { service }) {
       await tools.openTool(toolOf('avatar'))
       service.fault({ method: 'POST', path: '/task/text-dubbing/submissions', effect: 'refuse' })
       await avatarTool.resumeAvatarAudio()
       service.clearFaults()
+      if (models.avatar.speech.unclaimed) models.avatar.speech.drop()
     },
   },
 })
@@ -65,6 +66,13 @@ sweepFaults({
       await ignoring(avatar.sendPending())
       await avatar.giveUpVideo()
     },
+  },
+  async other(app, user) {
+    await chooseMedia(app, user)
+    app.models.avatar.setPromptMode('custom')
+    app.models.avatar.setPrompt('Smile.')
+    await ignoring(app.models.avatar.submit())
+    return app.state.notice
   },
 })
 

@@ -48,12 +48,28 @@ const WAYS = {
   },
 }
 
-/** The library's videos that have no task yet. */
-async function unpaid(app: AppController, { account }: SignedIn) {
+/** Submits videos of the library from an empty form, and gives what the app says about it. */
+async function submitAnew(
+  user: SignedIn,
+  way: keyof typeof WAYS,
+  { tool, unpaidOnly }: { tool: string; unpaidOnly: boolean },
+) {
+  const app = await reloadedApp(user.phone)
+  await app.tools.openTool(toolOf(tool))
+  await app.sources.clearSource()
   await app.assets.loadAssets()
-  const paid = account().tasks.map(({ assetId }) => assetId)
-  return app.models.library.assets.records.filter(({ id, kind }) => kind === 'video' && !paid.includes(id))
+  const paid = unpaidOnly ? user.account().tasks.map(({ assetId }) => assetId) : []
+  const videos = app.models.library.assets.records.filter(
+    ({ id, kind }) => kind === 'video' && !paid.includes(id),
+  )
+  if (!unpaidOnly) Object.assign(app.models.taskForm, OTHER_OPTIONS)
+  if (way === 'swap') await headSwap({ ...user, app }, videos)
+  else await app.sources.selectVideoAssets(videos)
+  await app.quotes.confirmSubmit()
+  return app.state.notice
 }
+
+const OTHER_OPTIONS = { removeSubtitle: true, eraseMode: 2, regions: [{ x: 0, y: 0, width: 1, height: 0.5 }] }
 
 const waysOut = {
   async 'sent again'({ models, resume }: AppController) {
@@ -80,14 +96,8 @@ for (const [way, tool, expected] of [
     prepare: (_, user) => WAYS[way](user),
     start: (app) => app.quotes.confirmSubmit(),
     waysOut,
-    async again(_, user) {
-      const app = await reloadedApp(user.phone)
-      await app.tools.openTool(toolOf(tool))
-      await app.sources.clearSource()
-      if (way === 'swap') await headSwap({ ...user, app }, await unpaid(app, user))
-      else await app.sources.selectVideoAssets(await unpaid(app, user))
-      await app.quotes.confirmSubmit()
-    },
+    again: (_, user) => submitAnew(user, way, { tool, unpaidOnly: true }),
+    other: (_, user) => submitAnew(user, way, { tool, unpaidOnly: false }),
   })
 }
 

@@ -32,10 +32,19 @@ for (const [name, tool, expected] of [
     expected,
     prepare: (app) => opened(app, tool, 3),
     start: (app) => quietly(generate(app)),
-    waysOut: { query: async (app) => (await opened(app, tool)).sendPending() },
+    waysOut: {
+      query: async (app) => quietly((await opened(app, tool)).sendPending()),
+      'given up': async (app) => (await opened(app, tool)).giveUp(),
+    },
     again: async (app, user) => {
       await opened(app, tool, 3 - user.account().charges)
       await generate(app)
+    },
+    async other(app) {
+      const store = await opened(app, tool, 3)
+      store.prompt = 'A lake at noon'
+      await quietly(generate(app))
+      return store.error
     },
   })
 }
@@ -97,8 +106,10 @@ test('a video that arrives after its press was refused is not paid again with th
   service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'refuse' })
   await quietly(store.sendPending())
   await service.deliver()
+  await expect(generate(app)).rejects.toThrow('ARRIVED_EARLIER')
+  expect([store.count, user.account().charges]).toEqual([1, 3])
   await generate(app)
-  expect(user.account().charges).toBe(3)
+  expect(user.account().charges).toBe(4)
 })
 
 test('a late video is the first of the next press, whatever its count', async () => {

@@ -7,14 +7,14 @@ import type { AppController } from '../AppController'
 const SCRIPT = '城市从不入睡，它只是换了一种声音。'
 const SUBMISSION = { method: 'POST', path: '/task/text-dubbing/submissions' }
 
-async function write({ models, speechTool }: AppController) {
-  models.speech.updateText(SCRIPT)
+async function write({ models, speechTool }: AppController, volume = 50) {
+  models.speech.update({ text: SCRIPT, volume })
   await speechTool.useVoice({ id: '1001' } as VoiceRecord)
 }
 
 sweepFaults({
   name: 'speech',
-  prepare: write,
+  prepare: (app) => write(app),
   start: (app) => app.speechTool.confirmSubmit(),
   waysOut: {
     async 'sent again'({ resume, speechTool }) {
@@ -25,6 +25,12 @@ sweepFaults({
       if (resume.unfinished) await resume.open()
       if (models.flow.unclaimed) await speechTool.giveUp()
     },
+  },
+  async other(_, { phone }) {
+    const app = await reloadedApp(phone)
+    await write(app, 80)
+    await app.speechTool.confirmSubmit()
+    return app.state.notice
   },
 })
 
@@ -77,7 +83,7 @@ test.each([{ text: '改过的文稿。' }, { volume: 80 }])(
   },
 )
 
-test('speech that was given up here and sent again by another tab is paid once', async () => {
+test('speech that was given up here and sent again by another tab is not paid again unasked', async () => {
   const { app, phone, service, account } = await signedInApp()
   await write(app)
   service.fault({ ...SUBMISSION, effect: 'never-arrives' })
@@ -87,5 +93,7 @@ test('speech that was given up here and sent again by another tab is paid once',
   await app.speechTool.giveUp()
   await other.speechTool.retrySpeechSubmit()
   await app.speechTool.confirmSubmit()
-  expect([app.state.page, account().charges]).toEqual(['detail', 1])
+  expect([app.state.page, app.models.speech.ready, account().charges]).toEqual(['speech', true, 1])
+  await app.speechTool.confirmSubmit()
+  expect([app.state.page, account().charges]).toEqual(['detail', 2])
 })

@@ -37,7 +37,7 @@ const clone: Omit<PaidFlow, 'waysOut'> = {
 // Without a request id nothing stops a cleared clone that arrives after the next one was sent; the card warns of that.
 sweepFaults({
   ...clone,
-  effects: ['lose-reply', 'never-arrives', 'refuse'],
+  effects: ['lose-reply', 'never-arrives', 'refuse', 'status'],
   waysOut: {
     'looked up, then cleared': (app) => lookUp(app).then(() => app.models.voiceCreation.submission.giveUp()),
   },

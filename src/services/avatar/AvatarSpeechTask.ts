@@ -14,6 +14,8 @@ export class AvatarSpeechTask extends Model {
   busy = false
   /** The service refused to tell of the task or to hand out its sound, so waiting may lead nowhere. */
   lost = false
+  /** The service does not know the submission and did not take it again, so it may be given up. */
+  unclaimed = false
   /** The last speech that was made, and the signature of the draft that it was made from. */
   audio: AssetRecord | undefined = undefined
   fingerprint = ''
@@ -55,6 +57,7 @@ export class AvatarSpeechTask extends Model {
       const taskId = await this.#taskOf(pending, current)
       if (!current()) return
       pending.taskId = taskId
+      this.unclaimed = false
       this.#note(pending)
     } finally {
       if (current()) this.busy = false
@@ -99,7 +102,7 @@ export class AvatarSpeechTask extends Model {
     this.#latest.drop()
     this.pending = undefined
     this.busy = false
-    this.lost = false
+    this.lost = this.unclaimed = false
   }
 
   async #taskOf(pending: AvatarSpeechSubmission, current: () => boolean) {
@@ -107,8 +110,10 @@ export class AvatarSpeechTask extends Model {
     const { paid } = library
     const { input, requestId, credits: authorizedCredits } = pending
     const lookUp = () => library.api(submissionPath(requestId))
+    const sentBefore = paid.wasSent(requestId)
     const known = await findPaid(paid, requestId, lookUp)
     if (known || !current()) return known
+    this.unclaimed = sentBefore
     return sendPaid(paid, {
       work: speechWork(input),
       requestId,

@@ -1,7 +1,7 @@
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { Model } from '@/session/Model'
-import { isRefusal, sendPaid } from '@/session/paidSubmission'
+import { isAnswered, sendPaid } from '@/session/paidSubmission'
 import { workKey } from '@/session/PaidWorks'
 import { isVideoSubmission, type AvatarInput, type AvatarSubmission } from './avatarRecords'
 import { StoredSubmission } from './StoredSubmission'
@@ -13,7 +13,7 @@ const videoWork = ({ imageAssetId, audioAssetId, aspectRatio, prompt }: AvatarIn
 export class AvatarVideoTask extends Model {
   pending: AvatarSubmission | undefined = undefined
   busy = false
-  /** The service has refused the submission when it was sent again, so it may be given up. */
+  /** The submission was answered with a failure when it was sent again, so it may be given up. */
   refused = false
   readonly #stored: StoredSubmission<AvatarSubmission>
   readonly #latest = new Latest()
@@ -46,7 +46,7 @@ export class AvatarVideoTask extends Model {
     try {
       return await this.#send(this.pending, () => undefined)
     } catch (error) {
-      this.refused = isRefusal(error)
+      this.refused = isAnswered(error)
       throw error
     }
   }

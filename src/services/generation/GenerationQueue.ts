@@ -57,6 +57,10 @@ export class GenerationQueue extends PaidQueue<GenerationOrder> {
     await this.#run(this.pending?.items ?? [], () => super.sendPending())
   }
 
+  override giveUp() {
+    return this.#run(this.pending?.items ?? [], () => super.giveUp())
+  }
+
   protected isUsable({ items }: PendingGenerations) {
     return items.length >= 1 && items.length <= MOST_VIDEOS && items.every(isItem)
   }
@@ -70,12 +74,12 @@ export class GenerationQueue extends PaidQueue<GenerationOrder> {
   }
 
   /** A refusal that leaves no outcome open ends the submission, so that the form is free again. */
-  async #run(items: GenerationItem[], send: () => Promise<void>) {
+  async #run<T>(items: GenerationItem[], send: () => Promise<T>) {
     try {
-      await send()
+      return await send()
     } catch (error) {
       const isOpen = this.pending?.items.some(({ started, taskId }) => started && !taskId)
-      if (isRefusal(error) && !isOpen) await this.giveUp()
+      if (isRefusal(error) && !isOpen) await super.giveUp()
       throw error
     } finally {
       this.accepted = this.withTask(items).length

@@ -261,6 +261,11 @@ export class GenerationStore extends Model implements GenerationForm {
     if (!this.busy && this.pending) await this.#send(() => this.queue.sendPending())
   }
 
+  /** Gives up what the service doesn't know; what it has taken is listed, and the form offers the rest. */
+  async giveUp() {
+    if (!this.busy && this.pending) await this.#send(() => this.queue.giveUp())
+  }
+
   async deleteHistory({ taskId }: GenerationRecord) {
     if (this.busy) throw new Error('BUSY')
     const current = this.follow()
@@ -300,7 +305,7 @@ export class GenerationStore extends Model implements GenerationForm {
     if (catalogue && current()) takeRates(this, catalogue)
   }
 
-  async #send(send: () => Promise<void>) {
+  async #send(send: () => Promise<unknown>) {
     const current = this.follow()
     this.error = ''
     try {

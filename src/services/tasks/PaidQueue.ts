@@ -5,7 +5,7 @@ import { inOneTab } from '@/session/inOneTab'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { findPaid, sendPaid, submissionPath } from '@/session/paidSubmission'
+import { arrivedEarlier, findPaid, sendPaid, submissionPath } from '@/session/paidSubmission'
 
 /** What is asked for in one task of a submission. */
 export interface PaidOrder {
@@ -21,6 +21,8 @@ export type PaidItem<Order extends PaidOrder> = Order & {
   started: boolean
   /** 0 until the service has named the task. */
   taskId: number
+  /** The id is that of an earlier request, which may still bring its own task into being. */
+  lent?: boolean
 }
 
 export interface PaidRecord<Order extends PaidOrder> {
@@ -83,7 +85,10 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
   /** Sends what is left of the submission. */
   async sendPending() {
     if (this.busy || !this.pending) return
-    await this.#exclusively((current) => this.#sendAll(current))
+    await this.#exclusively(async (current) => {
+      await this.#refuseArrived(this.pending?.items ?? [])
+      await this.#sendAll(current)
+    })
   }
 
   /**
@@ -121,13 +126,12 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
 
   /** Items go one by one, so at most one earlier request for a work is still open: the first of equal orders takes its id. */
   protected itemsFor(orders: Order[]): PaidItem<Order>[] {
+    const { paid } = this.library
     const works = orders.map((order) => this.work(order))
-    return works.map((work, index) => ({
-      ...orders[index]!,
-      requestId: works.indexOf(work) === index ? this.library.paid.requestId(work) : uuid4(),
-      started: false,
-      taskId: 0,
-    }))
+    return works.map((work, index) => {
+      const requestId = works.indexOf(work) === index ? paid.requestId(work) : uuid4()
+      return { ...orders[index]!, requestId, started: false, taskId: 0, lent: paid.wasSent(requestId) }
+    })
   }
 
   /** A test that is true until the session ends. */
@@ -139,6 +143,8 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
   protected async start(items: PaidItem<Order>[]) {
     await this.#exclusively(async (current) => {
       if (this.pending) throw new Error('SUBMIT_UNKNOWN')
+      await this.#refuseArrived(items)
+      if (!current()) return
       this.pending = { owner: this.owner(), items }
       try {
         this.remember()
@@ -170,8 +176,22 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
     }
   }
 
+  /** Fails when earlier requests for some of the items have arrived after all. Sent again, these items are new work. */
+  async #refuseArrived(items: PaidItem<Order>[]) {
+    const { paid } = this.library
+    let arrived = false
+    for (const item of items.filter(({ lent }) => lent)) {
+      if (!(await arrivedEarlier(paid, item.requestId, () => this.#lookUp(item)))) continue
+      Object.assign(item, { requestId: uuid4(), lent: false })
+      arrived = true
+    }
+    if (!arrived) return
+    this.remember()
+    throw new Error('ARRIVED_EARLIER')
+  }
+
   async #sendAll(current: () => boolean) {
-    if (!this.pending) return
+    if (!current() || !this.pending) return
     for (const item of this.pending.items) {
       if (item.taskId) continue
       let taskId = item.started ? await this.#find(item) : 0
@@ -198,6 +218,7 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
 
   #mark(item: PaidItem<Order>, started: boolean) {
     item.started = started
+    item.lent = false
     this.remember()
   }
 
