@@ -249,7 +249,10 @@ export class AvatarStore extends Model {
   }
 
   async sendPending() {
-    return this.video.sendAgain()
+    const taskId = await this.video.sendAgain()
+    // Since a reload the form holds what was sent, but not its price.
+    if (!this.currentQuote) void this.prepareQuote()
+    return taskId
   }
 
   /** Gives up a video that the service has refused twice; gives its task when another tab has got one meanwhile. */
