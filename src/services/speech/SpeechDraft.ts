@@ -49,8 +49,8 @@ export class SpeechDraft extends Model implements SpeechContent {
   emotion: ToneEmotion = 'neutral'
   markers: ToneMarker[] = []
   textNormalization: SpeechContent['textNormalization'] = 'auto'
-  /** The content that a preset or a record of the history replaced. */
-  overwrite: SpeechContent | null = null
+  /** What a preset or a record of the history replaced: the content, and the source that its script belonged to. */
+  overwrite: { content: SpeechContent; translatedFingerprint: string } | null = null
   quote: SpeechQuote | null = null
   /** The signature that the quote was asked for. */
   quoteKey = ''
@@ -93,9 +93,15 @@ export class SpeechDraft extends Model implements SpeechContent {
     return this.overwrite !== null
   }
 
+  /** The source has changed, and the script is still that of the earlier one. */
+  get untranslated() {
+    return this.mode === 'translate' && this.originalText.trim() !== '' && this.translation.foreign
+  }
+
   get valid() {
     const { text, voice, rate } = this
-    const scriptFits = text.trim() !== '' && text.length <= MAX_SCRIPT_LENGTH && !this.overToneLimit
+    const textFits = text.trim() !== '' && text.length <= MAX_SCRIPT_LENGTH
+    const scriptFits = textFits && !this.overToneLimit && !this.untranslated
     const voiceFits = voice?.activationRequired !== true && this.languages().includes(this.language)
     return scriptFits && voiceFits && rate >= LEVEL.min && rate <= LEVEL.max
   }
@@ -141,7 +147,8 @@ export class SpeechDraft extends Model implements SpeechContent {
   }
 
   holdOverwrite() {
-    this.overwrite = copyContent(this)
+    const { translatedFingerprint } = this.translation
+    this.overwrite = { content: copyContent(this), translatedFingerprint }
   }
 
   applyPreset(example: SpeechExample, uiLocale = 'zh-CN') {
@@ -150,7 +157,9 @@ export class SpeechDraft extends Model implements SpeechContent {
   }
 
   undoPreset() {
-    if (this.overwrite) this.#replace(this.overwrite)
+    if (!this.overwrite) return
+    this.update(this.overwrite.content)
+    this.translation.translatedFingerprint = this.overwrite.translatedFingerprint
     this.overwrite = null
   }
 

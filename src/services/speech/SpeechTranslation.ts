@@ -1,3 +1,4 @@
+import { parseJsonObject } from '@/session/jsonValues'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
@@ -7,11 +8,13 @@ import type { SpeechDraft } from './SpeechDraft'
 const FORWARD = { source: 'originalText', from: 'originalLanguage', target: 'text', to: 'language' } as const
 const REVERSE = { source: 'text', from: 'language', target: 'originalText', to: 'originalLanguage' } as const
 type Direction = typeof FORWARD | typeof REVERSE
+/** The fingerprint of a script that belongs to no source any more. */
+const REPLACED = '{}'
 
 /** Keeps a draft's script and its source text saying the same. An edit made meanwhile wins over a translation. */
 export class SpeechTranslation extends Model {
   translating = false
-  /** The source and the two languages that the script belongs to. */
+  /** The source and the two languages that the script belongs to; empty for one that was never translated. */
   translatedFingerprint = ''
   readonly #latest = new Latest()
 
@@ -24,8 +27,20 @@ export class SpeechTranslation extends Model {
     return this.#fingerprint() !== this.translatedFingerprint
   }
 
-  intoScript() {
-    return this.#translate(FORWARD)
+  /** The script belongs to another source than the one that stands there now. */
+  get foreign() {
+    if (!this.translatedFingerprint) return false
+    const { source, language } = parseJsonObject(this.translatedFingerprint)
+    return source !== this.draft.originalText || language !== this.draft.originalLanguage
+  }
+
+  async intoScript() {
+    if (this.outdated && !this.foreign && this.draft.originalText.trim()) {
+      // The script was to be replaced: it must not be sold when the translation fails.
+      this.translatedFingerprint = REPLACED
+      this.draft.invalidate()
+    }
+    await this.#translate(FORWARD)
   }
 
   intoSource() {
