@@ -11,6 +11,7 @@ test('a script is given a voice and tones, spoken, heard in the history and load
   app,
   page,
 }) => {
+  await page.setViewportSize({ width: 360, height: 640 })
   await app.open()
   await app.signIn()
   await app.service.speed(20)
@@ -18,7 +19,11 @@ test('a script is given a voice and tones, spoken, heard in the history and load
   const script = page.getByRole('textbox', { name: '文稿', exact: true })
   await page.getByRole('tab', { name: '中文稿翻译配音' }).click()
   await page.getByRole('textbox', { name: '原始文案' }).fill('大家好。新品上市。')
+  await app.service.fault({ method: 'POST', path: '/subtitle/translation4Vad', effect: 'never-arrives' })
   await script.click()
+  const problem = page.locator('.speech-problem')
+  await expect(problem).toBeInViewport({ ratio: 1 })
+  await problem.getByRole('button').click()
   await expect(script).toHaveValue('大家好。新品上市。')
   await app.look('.source-copy')
 
