@@ -17,6 +17,14 @@ export class TaskVoice extends Feature {
       await quotes.estimate()
     })
 
+  /** A voice that was deleted makes room for a suggestion. */
+  forgetTaskVoice = ({ id }: VoiceRecord) => {
+    const { models, quotes } = this.app
+    if (models.taskForm.voice?.id !== id) return
+    models.taskForm.voice = undefined
+    void quotes.estimate()
+  }
+
   closePicker = () => {
     this.app.state.voicePickerOpen = false
     this.app.audition.stopAudio()
