@@ -31,6 +31,8 @@ interface VoiceLibraryEvents {
 /** What the voice library shows and does for as long as it is on the screen. */
 export class VoiceLibraryView extends Model {
   sheet: VoiceSheet = ''
+  /** The request field whose options the filter sheet shows. */
+  filterCategory = 'langList'
   /** The voice of the menu, edit, delete or detail sheet. */
   activeVoice: VoiceRecord | undefined = undefined
   actionError = ''
