@@ -5,7 +5,11 @@ test('a guest finds and hears a voice, and takes it into speech after signing in
   const cards = page.locator('.voice-showcase-card')
   await app.open()
   await app.tap('音色库')
+  await cards.first().waitFor()
+  await app.service.fault({ method: 'POST', path: '/timbre/discover/recommended', effect: 'never-arrives' })
   await app.tap('加载更多')
+  await expect(page.getByRole('button', { name: '重试' })).toBeInViewport({ ratio: 1 })
+  await app.tap('重试')
   await expect(cards).toHaveCount(40)
 
   await app.tap('筛选')

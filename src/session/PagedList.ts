@@ -16,6 +16,8 @@ export class PagedList<T extends { id: unknown }> extends Model {
   loading = false
   /** The request in flight replaces the list. */
   refreshing = false
+  /** The last request was for one more page. */
+  adding = false
   error = ''
   keyword = ''
   filter = ''
@@ -63,6 +65,7 @@ export class PagedList<T extends { id: unknown }> extends Model {
     const current = this.#latest.begin()
     this.loading = true
     this.refreshing = replace
+    this.adding = !replace
     this.error = ''
     try {
       const reply = await this.load(page, this.keyword, this.filter)

@@ -41,6 +41,8 @@ export class VoiceStore extends Model {
   personalIds: string[] = []
   options: Record<string, VoiceOption[] | undefined> = {}
   loading = false
+  /** The last read was for one more page. */
+  adding = false
   error = ''
   /** A write is under way. */
   busy = false
@@ -81,7 +83,7 @@ export class VoiceStore extends Model {
       this.system = [...held, ...items.filter(({ id }) => !held.some((voice) => voice.id === id))]
       this.total = total
       this.personalIds = personalIds ?? []
-    })
+    }, !reset)
   }
 
   async loadOptions() {
@@ -162,9 +164,10 @@ export class VoiceStore extends Model {
     return { items, total: items.length }
   }
 
-  async #read(read: (current: () => boolean) => Promise<void>) {
+  async #read(read: (current: () => boolean) => Promise<void>, adding = false) {
     const current = this.#latestRead.begin()
     this.loading = true
+    this.adding = adding
     this.error = ''
     try {
       await read(current)
