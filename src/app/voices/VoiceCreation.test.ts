@@ -8,6 +8,7 @@ import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf, type SignedInApp } from
 import type { AppController } from '../AppController'
 
 const SAVE = '/user/timbre/info/saveUpdate'
+const SAVE_DESIGN = '/user/timbre/info/design/save'
 const DESCRIPTION = 'A calm and friendly storyteller'
 const ignored = () => {}
 
@@ -20,29 +21,55 @@ async function prepareClone(app: AppController, { phone }: SignedInApp) {
   return creation
 }
 
-const clonesMade = ({ service }: SignedInApp) =>
-  service.log().filter(({ path, code }) => path === SAVE && code === 0).length
+async function prepareDesign(app: AppController) {
+  const creation = app.models.voiceCreation
+  await app.tools.openTool(toolOf('voice'))
+  Object.assign(creation, { description: DESCRIPTION, name: 'Teller' })
+  await creation.generate()
+  creation.selected = creation.candidates[0]!
+  return creation
+}
+
+const made =
+  (wanted: string) =>
+  ({ service }: SignedInApp) =>
+    service.log().filter(({ path, code }) => path === wanted && code === 0).length
+const clonesMade = made(SAVE)
 
 async function lookUp({ models }: AppController) {
   models.voiceCreation.restore()
   await models.voiceCreation.recover().catch(ignored)
+  await models.voiceCreation.recoverDesign().catch(ignored)
 }
 
-const clone: Omit<PaidFlow, 'waysOut'> = {
-  name: 'a clone',
-  prepare: prepareClone,
-  start: (app) => app.models.voiceCreation.submitClone().catch(ignored),
-  charges: clonesMade,
+async function clear({ models }: AppController) {
+  models.voiceCreation.submission.giveUp()
+  models.voiceCreation.designSubmission.giveUp()
 }
-// Without a request id nothing stops a cleared clone that arrives after the next one was sent; the card warns of that.
-sweepFaults({
-  ...clone,
-  effects: ['lose-reply', 'never-arrives', 'refuse', 'status'],
-  waysOut: {
-    'looked up, then cleared': (app) => lookUp(app).then(() => app.models.voiceCreation.submission.giveUp()),
+
+const newVoices: Omit<PaidFlow, 'waysOut'>[] = [
+  {
+    name: 'a clone',
+    prepare: prepareClone,
+    start: (app) => app.models.voiceCreation.submitClone().catch(ignored),
+    charges: clonesMade,
   },
-})
-sweepFaults({ ...clone, effects: ['lose-reply', 'hold', 'refuse'], waysOut: { 'looked up': lookUp } })
+  {
+    name: 'a design',
+    prepare: prepareDesign,
+    start: (app) => app.models.voiceCreation.saveDesign().catch(ignored),
+    charges: made(SAVE_DESIGN),
+  },
+]
+for (const voice of newVoices) {
+  // Without a request id nothing stops a cleared voice that arrives after the next one was sent; the card warns of that.
+  sweepFaults({
+    ...voice,
+    effects: ['lose-reply', 'never-arrives', 'refuse', 'status'],
+    waysOut: { 'looked up, then cleared': (app) => lookUp(app).then(() => clear(app)) },
+  })
+  sweepFaults({ ...voice, effects: ['lose-reply', 'hold', 'refuse'], waysOut: { 'looked up': lookUp } })
+}
 
 test('an unconfirmed clone stops every tab, and is cleared only after a look that found nothing', async () => {
   const user = await signedInApp()
@@ -170,7 +197,7 @@ test('a recording that was too short to use does not stay on the phone after sig
   await expect(readMedia(path)).rejects.toThrow(phoneText('fileMissing'))
 })
 
-test('a design keeps two candidates, forgets the choice when made anew, and is saved once', async () => {
+test('a design keeps two candidates, forgets the choice when made anew, and is found when its reply was lost', async () => {
   const { app, service, sent } = await signedInApp()
   const { voiceCreation: creation, library } = app.models
   await app.tools.openTool(toolOf('voice'))
@@ -185,11 +212,12 @@ test('a design keeps two candidates, forgets the choice when made anew, and is s
   expect(asked).toMatchObject([{ body: { language: 'Ukrainian' } }])
 
   creation.selected = creation.candidates[1]!
-  service.fault({ method: 'POST', path: '/user/timbre/info/design/save', effect: 'lose-reply' })
+  service.fault({ method: 'POST', path: SAVE_DESIGN, effect: 'lose-reply' })
   await creation.saveDesign().catch(ignored)
-  await creation.saveDesign()
+  await expect(creation.saveDesign()).rejects.toThrow('CLONE_SUBMISSION_UNKNOWN')
+  await creation.recoverDesign()
   await library.loadVoices()
-  expect(sent('/user/timbre/info/design/save')).toBe(2)
+  expect([sent(SAVE_DESIGN), creation.step, creation.candidates]).toEqual([1, 0, []])
   expect(library.voices).toMatchObject([{ name: 'Teller', type: 3, gender: 1, remark: DESCRIPTION }])
   expect(library.rights!.timbreCloneUsed).toBe(1)
 })

@@ -1,6 +1,8 @@
 import { errorText } from '@/app/errorText'
 import { localizedMessage, lookupText, type Locale } from '@/i18n/texts'
+import { toast } from '@/platform/dialogs'
 import type { VoiceCreationStore } from '@/services/speech/VoiceCreationStore'
+import type { VoiceSubmission } from '@/services/speech/VoiceSubmission'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { isUserCancelled } from '@/session/isUserCancelled'
 import { messageOf } from '@/session/messageOf'
@@ -104,9 +106,22 @@ export class VoiceCreateView extends Model {
     })
   }
 
-  giveUp = () => {
+  /** A design that is under way is not left for a clone. */
+  findClone = () =>
+    this.runPageAction(async () => {
+      await this.creation.recover()
+      if (this.creation.mode === 'design') toast(this.t('cloneFound'))
+    })
+
+  findDesign = () =>
+    this.runPageAction(async () => {
+      await this.creation.recoverDesign()
+      this.#showVoices()
+    })
+
+  giveUp = (submission: VoiceSubmission) => {
     this.#dismissError()
-    this.creation.submission.giveUp()
+    submission.giveUp()
   }
 
   startOver = () => {
@@ -119,8 +134,12 @@ export class VoiceCreateView extends Model {
     this.runPageAction(async () => {
       await this.creation.saveDesign()
       this.creation.clear()
-      if (!this.#left) this.events.voices()
+      this.#showVoices()
     })
+
+  #showVoices() {
+    if (!this.#left) this.events.voices()
+  }
 
   #dismissError() {
     this.pageError = ''

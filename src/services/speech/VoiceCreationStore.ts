@@ -7,7 +7,6 @@ import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { AssetRecord } from '@/session/records'
 import { isNewVoiceName, RECORDED_FORMATS, validateAudio } from './cloneRules'
-import { CloneSubmission, type CloneOrder } from './CloneSubmission'
 import {
   designCandidates,
   expandedDescription,
@@ -17,6 +16,7 @@ import {
   type DesignGender,
   type VoiceDesignCandidate,
 } from './voiceDesign'
+import { VoiceSubmission, type CloneOrder } from './VoiceSubmission'
 
 type CreationMode = 'clone' | 'design'
 
@@ -57,7 +57,7 @@ export class VoiceCreationStore extends Model {
   cloneStatus: VoiceCloneStatus | null = null
   /** The last look at the clone failed, as it does for one that was deleted meanwhile. */
   statusUnknown = false
-  readonly submission: CloneSubmission
+  readonly submission: VoiceSubmission
 
   gender: DesignGender = ''
   /** The language that the candidates speak. */
@@ -67,6 +67,9 @@ export class VoiceCreationStore extends Model {
   /** The candidates' addresses, by artifact id. */
   urls: Record<string, string> = {}
   regenerateCount = 0
+  readonly designSubmission: VoiceSubmission
+  /** The candidate that was sent to be saved last. */
+  #sentCandidate = ''
 
   readonly #wizard = new Latest()
   #recordingTask: RecordingHandle | undefined
@@ -75,7 +78,8 @@ export class VoiceCreationStore extends Model {
 
   constructor(private readonly library: AccountLibrary) {
     super()
-    this.submission = new CloneSubmission(library)
+    this.submission = new VoiceSubmission(library, 'voice-clone')
+    this.designSubmission = new VoiceSubmission(library, 'voice-design')
   }
 
   get pending() {
@@ -90,6 +94,7 @@ export class VoiceCreationStore extends Model {
 
   restore() {
     this.submission.restore()
+    this.designSubmission.restore()
   }
 
   async quota(stage: 'view' | 'submit' = 'view') {
@@ -168,10 +173,9 @@ export class VoiceCreationStore extends Model {
         format: clip.format,
         audioSource,
       }
-      const id = await this.submission.send(order, current).catch(async (error: unknown) => {
-        if (messageOf(error) === 'CLONE_ARRIVED_LATE') await this.#reloadSlots()
-        throw error
-      })
+      const id = await this.submission
+        .send({ audioS3Id }, () => this.#orderClone(order), current)
+        .catch(this.#countLateVoice)
       await this.#follow(id)
     })
   }
@@ -226,20 +230,31 @@ export class VoiceCreationStore extends Model {
   }
 
   async saveDesign() {
+    this.designSubmission.refuseWhilePending()
     const { selected, name, description } = this
     if (!selected || !isNewVoiceName(name) || !isVoiceDescription(description))
       throw new Error('INVALID_NAME')
-    await this.#action(async () => {
+    await this.#action(async (current) => {
       await this.quota('submit')
-      await saveCandidate(this.library, selected, name, description)
+      this.#sentCandidate = selected.generatedVoiceId
+      const save = () => saveCandidate(this.library, selected, name, description)
+      await this.designSubmission.send({ designName: name.trim() }, save, current).catch(this.#countLateVoice)
       await this.#reloadSlots()
     })
+  }
+
+  /** Looks for the voice of an unconfirmed design. The wizard ends with it, unless another design is under way. */
+  async recoverDesign() {
+    await this.designSubmission.find()
+    if (this.selected?.generatedVoiceId === this.#sentCandidate) this.clear()
+    await this.#reloadSlots()
   }
 
   clear() {
     this.stopRecording()
     this.#wizard.drop()
     this.submission.clear()
+    this.designSubmission.clear()
     for (const path of this.#files.splice(0)) void releaseMedia(path)
     this.step = this.audioFileId = this.regenerateCount = this.recordStartedAt = 0
     this.name = this.description = this.cloneId = this.error = ''
@@ -279,6 +294,18 @@ export class VoiceCreationStore extends Model {
     })
     if (this.audio?.path === clip.path) this.audioFileId = fileId
     return fileId
+  }
+
+  async #orderClone(order: CloneOrder) {
+    const id = await this.library.api<string | number | null>('/user/timbre/info/saveUpdate', 'POST', order)
+    if (!id) throw new Error('CLONE_SUBMISSION_UNKNOWN')
+    return String(id)
+  }
+
+  /** An earlier voice that has turned up has taken a slot. */
+  readonly #countLateVoice = async (error: unknown) => {
+    if (messageOf(error) === 'CLONE_ARRIVED_LATE') await this.#reloadSlots()
+    throw error
   }
 
   /** Shows the status of a clone that the service has accepted. */

@@ -50,7 +50,6 @@ export async function expandedDescription(library: AccountLibrary, userInput: st
   return (await library.api<{ description: string }>(path, 'POST', { userInput })).description
 }
 
-/** The service makes one voice of a candidate, however often it is saved. */
 export function saveCandidate(
   library: AccountLibrary,
   { generatedVoiceId, artifactId, audioBase64 }: VoiceDesignCandidate,

@@ -4,12 +4,14 @@ import { Model } from '@/session/Model'
 import { isRefusal } from '@/session/paidSubmission'
 import type { VoiceRecord } from '@/session/records'
 import { uploadKind } from './cloneRules'
+import { VOICE_TYPES } from './VoiceStore'
 
-/** A clone that may have reached the service. */
-export interface PendingClone {
+/** What tells the voice of a submission from others that are new: a clone's clip by its file id, or a design's name. */
+type VoiceSign = { audioS3Id: number } | { designName: string }
+
+/** A new voice that may have reached the service. */
+export type PendingVoice = VoiceSign & {
   owner: number
-  /** The file id of its clip. */
-  audioS3Id: number
   /** The user's voices just before it was sent. */
   priorIds: string[]
 }
@@ -25,26 +27,33 @@ export interface CloneOrder {
 interface ListedVoice {
   id: string
   audioS3Id: number
+  /** Empty for a clone. */
+  designName: string
 }
 
-const DRAFT_KEY = 'voice-clone'
-/** The clones that were cleared or refused since the last one that made a voice. */
-const DROPPED_KEY = 'voice-clone-dropped'
-
 /**
- * Sends a clone so that it takes one slot. The service knows no request id for it: a record on the device stands until the
- * new voice is known, as the one voice of that clip that was not there before. A dropped clone may still arrive, so the
- * next one looks for it first.
+ * Sends a new voice so that it takes one slot. The service knows no request id for it: a record on the device stands until
+ * the voice is known, as the one with its sign that was not there before. A dropped one may still arrive, so the next one
+ * looks for it first.
  */
-export class CloneSubmission extends Model {
-  pending: PendingClone | null = null
+export class VoiceSubmission extends Model {
+  pending: PendingVoice | null = null
   /** The service was asked and has no such voice, so the record may be dropped. */
   unclaimed = false
-  #sending = false
+  sending = false
   #transfer: TransferHandle | undefined
 
-  constructor(private readonly library: AccountLibrary) {
+  constructor(
+    private readonly library: AccountLibrary,
+    /** Names the record on the device. */
+    private readonly draftKey: 'voice-clone' | 'voice-design',
+  ) {
     super()
+  }
+
+  /** Names the voices that were cleared or refused since the last one that was made. */
+  get #droppedKey() {
+    return `${this.draftKey}-dropped`
   }
 
   restore() {
@@ -69,8 +78,8 @@ export class CloneSubmission extends Model {
     return ticket.fileId
   }
 
-  /** Gives the id of the new voice; nothing when the wizard has moved on, or a look-up found the voice first. */
-  async send(order: CloneOrder, current: () => boolean) {
+  /** Gives the reply to the order; nothing when the wizard has moved on, or a look-up found the voice first. */
+  async send<T>(sign: VoiceSign, order: () => Promise<T>, current: () => boolean) {
     const voices = await this.#ownVoices()
     if (!current()) return undefined
     this.refuseWhilePending()
@@ -81,35 +90,34 @@ export class CloneSubmission extends Model {
       this.#keepDropped(owner, missing)
       throw new Error('CLONE_ARRIVED_LATE')
     }
-    const record = { owner, audioS3Id: order.audioS3Id, priorIds: voices.map(({ id }) => id) }
-    this.library.platform.storeDraft?.(owner, DRAFT_KEY, record)
+    const record = { owner, ...sign, priorIds: voices.map(({ id }) => id) }
+    this.library.platform.storeDraft?.(owner, this.draftKey, record)
     this.pending = record
-    this.#sending = true
+    this.sending = true
     try {
-      const id = await this.library.api<string | number | null>('/user/timbre/info/saveUpdate', 'POST', order)
+      const reply = await order()
       if (!current()) return undefined
-      if (!id) throw new Error('CLONE_SUBMISSION_UNKNOWN')
       this.#forget(record)
-      // What was dropped meanwhile is this very clone, in a tab that has yet to hear of its voice.
+      // What was dropped meanwhile is this very voice, in a tab that has yet to hear of it.
       this.#keepDropped(owner, this.#dropped(owner).slice(dropped.length))
-      return String(id)
+      return reply
     } catch (error) {
       if (!current()) throw error
       if (!this.pending) return undefined
       if (isRefusal(error)) this.#drop(record)
       throw error
     } finally {
-      this.#sending = false
+      this.sending = false
     }
   }
 
-  /** Gives the id of the voice that the pending clone has made; nothing when none is pending any more. */
+  /** Gives the id of the voice that the pending order has made; nothing when none is pending any more. */
   async find() {
     const record = this.pending
     if (!record) return undefined
-    const answered = !this.#sending
+    const answered = !this.sending
     const voices = await this.#ownVoices()
-    if (!sameClone(this.pending, record)) return undefined
+    if (!sameVoice(this.pending, record)) return undefined
     const [made, another] = madeBy(record, voices)
     if (!made || another) {
       this.unclaimed = answered
@@ -138,50 +146,58 @@ export class CloneSubmission extends Model {
       'POST',
       page,
     )
-    return voices.map(({ id, audioS3Id }) => ({ id: String(id), audioS3Id: Number(audioS3Id) }))
+    return voices.map(({ id, audioS3Id, type, name }) => ({
+      id: String(id),
+      audioS3Id: Number(audioS3Id),
+      designName: type === VOICE_TYPES.design ? name : '',
+    }))
   }
 
   #stored(owner: number) {
-    const record = this.library.platform.loadDraft?.(owner, DRAFT_KEY)
-    return isCloneOf(owner, record) ? record : null
+    const record = this.library.platform.loadDraft?.(owner, this.draftKey)
+    return isVoiceOf(owner, record) ? record : null
   }
 
   #dropped(owner: number) {
-    const records = this.library.platform.loadDraft?.(owner, DROPPED_KEY)
-    return Array.isArray(records) ? records.filter((record) => isCloneOf(owner, record)) : []
+    const records = this.library.platform.loadDraft?.(owner, this.#droppedKey)
+    return Array.isArray(records) ? records.filter((record) => isVoiceOf(owner, record)) : []
   }
 
-  #keepDropped(owner: number, records: PendingClone[]) {
+  #keepDropped(owner: number, records: PendingVoice[]) {
     const { platform } = this.library
     try {
-      if (records.length) platform.storeDraft?.(owner, DROPPED_KEY, records)
-      else platform.removeDraft?.(owner, DROPPED_KEY)
+      if (records.length) platform.storeDraft?.(owner, this.#droppedKey, records)
+      else platform.removeDraft?.(owner, this.#droppedKey)
     } catch {
       // A full store must not lock the tool.
     }
   }
 
-  #drop(record: PendingClone) {
+  #drop(record: PendingVoice) {
     this.#forget(record)
     this.#keepDropped(record.owner, [...this.#dropped(record.owner), record])
   }
 
-  #forget(record: PendingClone) {
+  #forget(record: PendingVoice) {
     // By now the device may hold another tab's record.
-    if (sameClone(this.#stored(record.owner), record))
-      this.library.platform.removeDraft?.(record.owner, DRAFT_KEY)
+    if (sameVoice(this.#stored(record.owner), record))
+      this.library.platform.removeDraft?.(record.owner, this.draftKey)
     this.pending = null
     this.unclaimed = false
   }
 }
 
-function isCloneOf(owner: number, stored: unknown): stored is PendingClone {
-  const record = Object(stored) as PendingClone
-  return record.owner === owner && Array.isArray(record.priorIds) && Number.isSafeInteger(record.audioS3Id)
+function isVoiceOf(owner: number, stored: unknown): stored is PendingVoice {
+  const record = Object(stored) as PendingVoice
+  const signed = 'designName' in record ? record.designName : Number.isSafeInteger(record.audioS3Id)
+  return record.owner === owner && Array.isArray(record.priorIds) && Boolean(signed)
 }
 
-const madeBy = (clone: PendingClone, voices: ListedVoice[]) =>
-  voices.filter(({ id, audioS3Id }) => audioS3Id === clone.audioS3Id && !clone.priorIds.includes(id))
+function madeBy(order: PendingVoice, voices: ListedVoice[]) {
+  const added = voices.filter(({ id }) => !order.priorIds.includes(id))
+  if ('designName' in order) return added.filter(({ designName }) => designName === order.designName)
+  return added.filter(({ audioS3Id }) => audioS3Id === order.audioS3Id)
+}
 
-const sameClone = (one: PendingClone | null, other: PendingClone) =>
+const sameVoice = (one: PendingVoice | null, other: PendingVoice) =>
   JSON.stringify(one) === JSON.stringify(other)
