@@ -69,6 +69,20 @@ export function sweepFaults(flow: PaidFlow) {
     return answered.length
   }
 
+  /** Whatever is sent to the address fails, also on every way out. */
+  async function failing(path: string) {
+    const fault: Fault = { method: 'POST', path, effect: 'status', message: '<html>', times: Infinity }
+    const { user, service, paid, app } = await disturbed(fault)
+    for (const wayOut of Object.values(flow.waysOut)) {
+      service.fault(fault)
+      await wayOut(app, user).catch(() => undefined)
+    }
+    service.clearFaults()
+    if (paid() < expected) await again(app, user)
+    app.navigation.dispose()
+    expect(paid(), path).toBe(expected)
+  }
+
   const { effects = EFFECTS } = flow
   const once = effects.filter((effect) => effect !== 'status')
   const cases = Object.keys(flow.waysOut).flatMap((way) => once.map((effect) => [effect, way] as const))
@@ -81,26 +95,16 @@ export function sweepFaults(flow: PaidFlow) {
     SWEEP_MS,
   )
 
-  test.runIf(effects.includes('status'))(
-    `${flow.name} locks nothing for good when the service keeps failing`,
-    async () => {
-      const { answered } = await disturbed(hold(Infinity))
-      const paths = answered.filter(isPost).map(({ path }) => path.replace(/\d+/g, '*'))
-      for (const path of new Set(paths)) {
-        const failing: Fault = { method: 'POST', path, effect: 'status', message: '<html>', times: Infinity }
-        const { user, service, paid, app } = await disturbed(failing)
-        for (const wayOut of Object.values(flow.waysOut)) {
-          service.fault(failing)
-          await wayOut(app, user).catch(() => undefined)
-        }
-        service.clearFaults()
-        if (paid() < expected) await again(app, user)
-        app.navigation.dispose()
-        expect(paid(), path).toBe(expected)
-      }
-    },
-    SWEEP_MS,
-  )
+  if (effects.includes('status'))
+    test(
+      `${flow.name} locks nothing for good when the service keeps failing`,
+      async () => {
+        const { answered } = await disturbed(hold(Infinity))
+        const paths = answered.filter(isPost).map(({ path }) => path.replace(/\d+/g, '*'))
+        for (const path of new Set(paths)) await failing(path)
+      },
+      SWEEP_MS,
+    )
 
   if (!other) return
   test.each(Object.keys(flow.waysOut))(
