@@ -13,13 +13,13 @@ export class Runner {
   /** Runs an action of the user. It never fails itself, so callers go on after a failure. */
   async runAction(action: () => unknown, successKey = '') {
     const { state } = this.app
-    const { page } = state
+    const stayed = this.#stay()
     state.notice = ''
     try {
       await action()
       if (successKey) toast(lookupText(successKey, state.locale))
     } catch (error) {
-      if (state.page !== page || isUsersWish(error)) return
+      if (!stayed() || isUsersWish(error)) return
       state.notice = this.errorText(error)
       toast(state.notice)
     }
@@ -28,11 +28,11 @@ export class Runner {
   /** Runs a load that nobody asked for: it reports its failure, but never takes a notice away that is being read. */
   async background(load: () => Promise<unknown>) {
     const { state } = this.app
-    const { page } = state
+    const stayed = this.#stay()
     try {
       await load()
     } catch (error) {
-      if (state.page === page && !state.notice) state.notice = this.errorText(error)
+      if (stayed() && !state.notice) state.notice = this.errorText(error)
     }
   }
 
@@ -53,5 +53,13 @@ export class Runner {
 
   stop() {
     clearTimeout(this.#timer)
+  }
+
+  /** A test that is true while the same user is on the same page, so that a failure still concerns them. */
+  #stay() {
+    const { models, state } = this.app
+    const { page } = state
+    const { sessionRevision } = models.flow
+    return () => state.page === page && models.flow.sessionRevision === sessionRevision
   }
 }

@@ -54,11 +54,12 @@ export class Works extends Feature {
 
   loadAccount = async () => {
     const { models, runner, state } = this.app
+    const { sessionRevision } = models.flow
     state.accountError = ''
     try {
       await models.library.account()
     } catch (error) {
-      state.accountError = runner.errorText(error)
+      if (models.flow.sessionRevision === sessionRevision) state.accountError = runner.errorText(error)
     }
   }
 
