@@ -1,4 +1,4 @@
-import { expect, test } from './app'
+import { App, expect, test } from './app'
 
 test('a signed-in person stays signed in, and no storage shows the token', async ({ app, page }) => {
   await app.open()
@@ -50,4 +50,30 @@ test('a second person finds nothing of the first', async ({ app, page }) => {
   await app.openTool('视频翻译')
   await app.tap(/从素材库选择/)
   await expect(page.locator('.native-sheet')).not.toContainText('video.mp4')
+})
+
+test('signing out ends the session at once in every tab, though the service hears nothing of it', async ({
+  app,
+  page,
+  context,
+}) => {
+  await app.open()
+  await app.signIn()
+  const other = new App(await context.newPage(), app.origin)
+  await other.open()
+  await other.tap('我的账号')
+  await other.tap('开发者 / API 密钥')
+  await other.tap('创建密钥')
+  await other.inSheet('确认').click()
+  await expect(other.sheet.locator('.code-text')).toBeVisible()
+
+  await app.tap('我的账号')
+  await app.service.fault({ method: 'GET', path: '/login/logout', effect: 'delay', ms: 60_000 })
+  await app.tap('退出登录')
+  await app.inSheet('确认').click()
+  await expect(page.locator('.topbar .primary')).toBeVisible()
+  await expect(other.page.locator('.auth-screen')).toBeVisible()
+  await expect(other.page.locator('.code-text')).toBeHidden()
+  await page.reload()
+  await expect(page.locator('.topbar .primary')).toBeVisible()
 })

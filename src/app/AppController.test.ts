@@ -165,3 +165,30 @@ test('signing out holds after a reload, though another tab signed in later', asy
   await app.navigation.logout()
   expect((await reloadedApp(phone)).models.flow.owner).toBe(0)
 })
+
+test.each([
+  { effect: 'delay', ms: 50 },
+  { effect: 'never-arrives' },
+  { effect: 'refuse', code: 201 },
+] as const)(
+  "signing out waits for no answer, and the late one is not the next session's: %j",
+  async (trouble) => {
+    const { app, phone, service, sent } = await signedInApp()
+    const { flow } = app.models
+    const sleeping = await reloadedApp(phone)
+    service.fault({ method: 'GET', path: '/login/logout', ...trouble })
+    await app.navigation.logout()
+    expect(flow.owner).toBe(0)
+
+    const next = '13900139000'
+    await flow.api('/user/sendCode', 'POST', { phone: next, codeType: 'login' })
+    await flow.login(next, service.inbox(next)[0]!.code, 'sms')
+    const { owner } = flow
+    const answers = trouble.effect === 'never-arrives' ? 0 : 1
+    await vi.waitFor(() => expect(sent('/login/logout')).toBe(answers))
+    await sleeping.navigation.show()
+    const reloaded = await reloadedApp(phone)
+    expect([flow.owner, sleeping.models.flow.owner, reloaded.models.flow.owner]).toEqual([owner, 0, owner])
+    expect([app.state.notice, sleeping.state.showLogin]).toEqual(['', true])
+  },
+)

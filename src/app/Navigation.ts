@@ -1,5 +1,4 @@
 import { closeTopDialog } from '@/platform/dialogs'
-import { ServiceError } from '@/platform/ServiceError'
 import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
 import type { BackStep, Way } from './PageRules'
@@ -74,16 +73,18 @@ export class Navigation {
   show = async () => {
     const { models, runner, state, t } = this.app
     this.shown = true
+    await this.followSession()
+    const { sessionRevision } = models.flow
     try {
       if (await models.flow.restore()) await this.login()
       await models.guard.validate()
       await models.purchase.refresh()
     } catch (error) {
-      // An expired session has already said so and opened sign-in.
-      const expired = error instanceof ServiceError && error.code === 201
+      // Whoever signed out needn't hear of it, and an expired session has already said so.
+      const ended = models.flow.sessionRevision !== sessionRevision
       // A browser without protected storage has no session to restore.
       const nothingKept = messageOf(error) === 'SECURE_STORAGE_ERROR'
-      if (this.shown && !expired && !nothingKept) {
+      if (this.shown && !ended && !nothingKept) {
         state.notice = t(models.flow.owner ? 'sessionCheckFailed' : 'sessionRestoreFailed')
       }
     }
@@ -115,15 +116,16 @@ export class Navigation {
     runner.schedule()
   }
 
-  logout = () =>
-    this.app.runner.runAction(async () => {
-      try {
-        await this.app.models.flow.logout()
-      } finally {
-        this.#resetAll()
-        this.app.state.showLogin = false
-      }
-    })
+  logout = async () => {
+    await this.app.models.flow.logout()
+    this.#resetAll()
+    Object.assign(this.app.state, { notice: '', showLogin: false })
+  }
+
+  /** Ends the session when it has ended in another tab; a sleeping page learns of that only when it is shown. */
+  followSession = async () => {
+    if (await this.app.models.flow.endedElsewhere()) this.sessionExpired()
+  }
 
   /** The service no longer accepts the credential. */
   sessionExpired = () => {

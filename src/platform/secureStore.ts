@@ -6,6 +6,9 @@ const DATABASE = 'wembix-secure-session'
 const KEYS = 'keys'
 const VALUES = 'values'
 
+/** Tells the other tabs when a value was written or removed. */
+export const secureChanges = new BroadcastChannel(DATABASE)
+
 interface SealedValue {
   iv: Uint8Array<ArrayBuffer>
   bytes: ArrayBuffer
@@ -28,13 +31,13 @@ export const secureStore: SecureStore = {
       const iv = crypto.getRandomValues(new Uint8Array(12))
       const text = new TextEncoder().encode(value)
       const bytes = await crypto.subtle.encrypt(sealing(key, iv), await sealingKey(), text)
-      await run(VALUES, 'readwrite', (values) => values.put({ iv, bytes } satisfies SealedValue, key))
+      await change((values) => values.put({ iv, bytes } satisfies SealedValue, key))
       return 'v1:ok'
     }),
 
   removeSession: (key) =>
     reply(async () => {
-      await run(VALUES, 'readwrite', (values) => values.delete(key))
+      await change((values) => values.delete(key))
       return 'v1:ok'
     }),
 }
@@ -66,6 +69,12 @@ async function sealingKey() {
     // Another window was first; its key counts.
     return await run<CryptoKey>(KEYS, 'readonly', (keys) => keys.get('session'))
   }
+}
+
+async function change(step: (values: IDBObjectStore) => IDBRequest) {
+  await run(VALUES, 'readwrite', step)
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- only a window's has one
+  secureChanges.postMessage('changed')
 }
 
 async function run<T>(

@@ -10,6 +10,8 @@ const MAX_TOKEN_LENGTH = 512
 export class SessionVault {
   #queue: Promise<unknown> = Promise.resolve()
   #revision = 0
+  /** Whose credential this tab has stored or read; 0 when it could not be kept. */
+  #owner = 0
 
   constructor(private readonly slot: SecureSlot) {}
 
@@ -20,23 +22,47 @@ export class SessionVault {
     if (revision !== this.#revision || !text) return undefined
     const credential = parseCredential(text)
     if (!credential) await this.clear()
+    else this.#owner = credential.owner
     return credential
+  }
+
+  /** Whether another tab has emptied the slot since, or signed somebody else in. */
+  replaced() {
+    return this.#enqueue(async () => {
+      if (!this.#owner) return false
+      try {
+        return parseCredential(await this.slot.read())?.owner !== this.#owner
+      } catch {
+        return false
+      }
+    })
   }
 
   save({ owner, token }: SessionCredential) {
     this.#revision++
     const text = JSON.stringify({ version: VERSION, owner, token })
-    return this.#enqueue(() => this.slot.write(text))
+    return this.#enqueue(async () => {
+      await this.slot.write(text)
+      this.#owner = owner
+    })
   }
 
-  /** Empties the slot. With a token, a newer credential stays: another tab may have signed in anew. */
-  clear(token = '') {
+  /** Empties the slot. With a token, only of that one's credential: another tab may have signed in anew. */
+  clear(token?: string) {
     this.#revision++
     return this.#enqueue(async () => {
-      const stored = token && (await this.slot.read().catch(() => undefined))
-      const newer = stored && parseCredential(stored)
-      if (!newer || newer.token === token) await this.slot.remove()
+      this.#owner = 0
+      if (token !== undefined && (await this.#holdsOther(token))) return
+      await this.slot.remove()
     })
+  }
+
+  async #holdsOther(token: string) {
+    try {
+      return parseCredential(await this.slot.read())?.token !== token
+    } catch {
+      return false
+    }
   }
 
   #enqueue<T>(operation: () => Promise<T>) {
@@ -48,7 +74,7 @@ export class SessionVault {
   }
 }
 
-function parseCredential(text: string): SessionCredential | undefined {
+function parseCredential(text: string | undefined): SessionCredential | undefined {
   const { version, owner, token } = parseJsonObject(text)
   const valid = version === VERSION && isId(owner) && isFilledText(token) && token.length <= MAX_TOKEN_LENGTH
   return valid ? { owner, token } : undefined

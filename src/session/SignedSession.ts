@@ -146,10 +146,6 @@ export abstract class SignedSession extends Model {
         return true
       } catch (error) {
         if (!ended()) this.#forgetCredential()
-        if (error instanceof ServiceError && error.code === 201) {
-          this.restored = true
-          await vault.clear().catch(() => undefined)
-        }
         throw error
       }
     })
@@ -206,24 +202,31 @@ export abstract class SignedSession extends Model {
     if (this.recovery?.submitStarted) await this.#resolveRecovery(() => !this.owner)
   }
 
+  /** Signs out on this phone, whatever runs. The service is told, but nobody waits for it or for the network. */
   async logout() {
-    if (this.busy) throw new Error('BUSY')
-    try {
-      if (this.token) await this.api('/login/logout')
-    } finally {
-      // Who signs out means this phone, also where another tab has signed in since.
-      await this.clearSession('')
+    const { token } = this
+    // Who signs out means this phone, also where another tab has signed in since.
+    const ended = this.clearSession(this.vault?.clear())
+    if (token) {
+      this.platform.request('/login/logout', 'GET', undefined, token, false).catch(() => undefined)
     }
+    await ended
+  }
+
+  /** Whether this session was ended in another tab, by signing out there or by signing in somebody else. */
+  async endedElsewhere() {
+    const ended = this.sessionEnded()
+    const replaced = await this.vault?.replaced()
+    return Boolean(replaced && this.owner && !ended())
   }
 
   /**
-   * Ends the session here: nothing that still runs may write any more, and sign-in is usable at once. A stored credential
-   * other than `token` stays; with an empty one, none does.
+   * Ends the session here: nothing that still runs may write any more, and sign-in is usable at once. Of the stored
+   * credentials only its own is removed, so that a newer one of another tab stays.
    */
-  clearSession(token = this.token) {
+  clearSession(removal = this.vault?.clear(this.token)) {
     this.sessionRevision++
     this.restored = true
-    const removed = this.vault?.clear(token) ?? Promise.resolve()
     this.transfer?.cancel()
     this.transfer = undefined
     this.#operation++
@@ -235,7 +238,7 @@ export abstract class SignedSession extends Model {
     this.forgetWork()
     this.pendingSpeech = undefined
     this.pendingSpeechOwner = 0
-    return removed.catch(() => {
+    return Promise.resolve(removal).catch(() => {
       this.storageError = 'SECURE_STORAGE_ERROR'
     })
   }

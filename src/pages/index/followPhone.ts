@@ -1,6 +1,7 @@
 import { watchEffect } from 'vue'
 import type { AppController } from '@/app/AppController'
 import { paintPage } from '@/app/theme'
+import { secureChanges } from '@/platform/secureStore'
 import { bumpWindowVersion, refreshWindowSize } from '@/style/resolveStyle'
 
 const GUARD = 'wembix-back'
@@ -33,6 +34,8 @@ export function followPhone(app: AppController) {
   }
   document.addEventListener('visibilitychange', showOrHide, options)
   showOrHide()
+
+  secureChanges.addEventListener('message', () => void navigation.followSession(), options)
 
   addEventListener('pointerdown', guard, { ...options, capture: true })
   addEventListener('keydown', guard, { ...options, capture: true })
