@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import jsQR from 'jsqr'
-import { expect, test, type App } from './app'
+import { App, expect, test } from './app'
 
 const tab = (app: App, name: string) => app.page.getByRole('tab', { name }).click()
 
@@ -183,4 +183,31 @@ test('an account made through WeChat gets a phone number and a password, and is 
   await app.tap('确认注销')
   await expect(page.locator('.auth-screen')).toBeVisible()
   expect((await app.service.state(app.phone)).ledger).toEqual([])
+})
+
+test('a deleted account leaves nothing on the phone, not even what another tab has yet to write', async ({
+  app,
+  context,
+}) => {
+  const records = async () =>
+    JSON.stringify(await context.storageState({ indexedDB: true })).match(/wembix-app-\w+:\d+/g)
+  await app.service.control('fill', { phone: app.phone, rows: 3 })
+  await openAccount(app)
+  const other = new App(await context.newPage(), app.origin)
+  await other.open()
+  await other.page.locator('.work-row').click()
+  await other.page.locator('.editor-cue-time').first().click()
+  const field = other.page.getByRole('textbox', { name: '字幕 1' })
+  await field.fill('one')
+  await expect.poll(records).not.toBeNull()
+
+  await app.tap('账号安全')
+  await app.tap('注销账号')
+  await enterCode(app, app.phone)
+  await app.page.getByRole('checkbox').click()
+  await field.fill('two')
+  await app.inSheet('确认注销').click()
+  await expect(other.page.locator('.auth-screen')).toBeVisible()
+  await other.page.reload()
+  await expect.poll(records).toBeNull()
 })

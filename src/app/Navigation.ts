@@ -133,6 +133,14 @@ export class Navigation {
     this.app.state.notice = this.app.t('sessionExpired')
   }
 
+  /** With the account goes all that the phone keeps for it. */
+  accountDeleted = () => {
+    const { models, platform, runner } = this.app
+    const { owner } = models.flow
+    this.credentialInvalidated()
+    void runner.background(async () => platform.forgetOwner?.(owner))
+  }
+
   credentialInvalidated = () => {
     void this.app.models.flow.clearSession()
     this.#resetAll()

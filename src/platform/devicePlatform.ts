@@ -18,10 +18,20 @@ import { supportImageUpload, upload } from './upload'
 const send: Send = (address, init) => fetch(address, init)
 const storage = deviceStorage(localStorage, secureStore)
 
+const drafts = largeDrafts(storage, draftDatabase)
+/** Every tab removes their records, so that none brings back what it had yet to write. */
+const forgottenOwners = new BroadcastChannel('wembix-forgotten-owners')
+forgottenOwners.addEventListener('message', ({ data }) => void drafts.forgetOwner(data).catch(() => {}))
+
 /** The phone as a browser offers it: it has no payment apps and no sign-in through another app, only stand-ins. */
 export const devicePlatform: PlatformAdapter = {
   ...storage,
-  ...largeDrafts(storage, draftDatabase),
+  ...drafts,
+  forgetOwner(owner) {
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- only a window's has one
+    forgottenOwners.postMessage(owner)
+    return drafts.forgetOwner(owner)
+  },
   editor: nativeEditor,
   supportImage: supportImageUpload(send),
   ...nativeApps(NATIVE_APP_SETTINGS, import.meta.env.VITE_STAND_IN_APPS ? standInApps : undefined),

@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers())
 
 function phone() {
   const texts = new Map<string, string>()
-  const plain = { storeDraft: vi.fn(), removeDraft: vi.fn() }
+  const plain = { storeDraft: vi.fn(), removeDraft: vi.fn(), forgetOwner: vi.fn() }
   const store = {
     read: async (prefix: string) => [...texts].filter(([name]) => name.startsWith(prefix)),
     write: vi.fn<RoomyStore['write']>(async (entries) => {
@@ -73,4 +73,17 @@ test('a draft that could not be written is told of, kept in memory and written l
   expect(await afterReload()).toEqual([[KEY, 'old']])
   hide()
   expect(await afterReload()).toEqual([[next, 'new']])
+})
+
+test('of a deleted account no draft stays, written or not, and every one of another user', async () => {
+  const { drafts, hide, afterReload } = phone()
+  const write = (key: string) => {
+    for (const owner of [1, 12]) drafts.storeDraft(owner, key, key)
+  }
+  write(KEY)
+  hide()
+  write(`${PREFIX}next`)
+  await drafts.forgetOwner(1)
+  hide()
+  expect([await afterReload(1), await afterReload(12)]).toMatchObject([[], { length: 2 }])
 })

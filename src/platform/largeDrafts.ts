@@ -11,7 +11,7 @@ export interface RoomyStore {
   whenHidden: (listener: () => void) => void
 }
 
-type Drafts = Required<Pick<PlatformAdapter, 'storeDraft' | 'removeDraft'>>
+type Drafts = Required<Pick<PlatformAdapter, 'storeDraft' | 'removeDraft' | 'forgetOwner'>>
 
 /** A whole project would crowd the paid records out of the plain store, and is written at every keystroke. */
 const isLarge = (key: string) => key.startsWith('editor:')
@@ -70,5 +70,13 @@ export function largeDrafts(
       isLarge(key) ? keep(draftStorageKey(owner, key), value) : plain.storeDraft(owner, key, value),
     removeDraft: (owner, key) =>
       isLarge(key) ? keep(draftStorageKey(owner, key), undefined) : plain.removeDraft(owner, key),
+    async forgetOwner(owner) {
+      const start = draftStorageKey(owner, '')
+      const stored = await store.read(start).catch(() => [])
+      const names = [...stored, ...unwritten].map(([name]) => name)
+      for (const name of names) if (name.startsWith(start)) unwritten.set(name, undefined)
+      await flush()
+      await plain.forgetOwner(owner)
+    },
   }
 }

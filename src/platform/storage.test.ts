@@ -14,6 +14,10 @@ function phone(installed = new Map<string, string>()) {
     getItem: (key: string) => items.get(key) ?? null,
     setItem: (key: string, value: string) => void items.set(key, value),
     removeItem: (key: string) => void items.delete(key),
+    key: (index: number) => [...items.keys()][index] ?? null,
+    get length() {
+      return items.size
+    },
   }
   return { ...deviceStorage(plain, secure), items, plain, secure }
 }
@@ -74,4 +78,21 @@ test('only a sound recovery record is taken up again', () => {
   expect(broken.filter(loads)).toEqual([])
   device.items.set('wembix-app-draft:42:cast:1', '{')
   expect(device.loadDraft(42, 'cast:1')).toBeUndefined()
+})
+
+test('a deleted account leaves nothing on the phone, and other users keep their records', async () => {
+  const secrets = new Map<string, string>()
+  const device = phone(secrets)
+  const keep = async (owner: number) => {
+    device.storeDraft(owner, 'paid-works', [])
+    device.storeDraft(owner, 'purchase', {})
+    device.store({ owner, fileId: 5, assetId: 0, taskId: 0, submitStarted: true })
+    await device.secureSpeechSubmission(owner).write('script')
+  }
+  await keep(71)
+  const others = [...device.items]
+  await keep(7)
+  await device.forgetOwner(7)
+  expect([...device.items]).toEqual(others)
+  expect([...secrets.keys()]).toEqual([expect.stringMatching(/71$/)])
 })

@@ -4,7 +4,7 @@ import type { PlatformAdapter, SecureSlot, SubmissionRecovery } from './types'
 import { isUuid4 } from './uuid4'
 
 /** The plain key-value store of the phone. */
-export type KeyValueStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
+export type KeyValueStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>
 
 /**
  * The protected store of the phone. Reads answer "v1:none" or "v1:value:" and the value, writes and removals "v1:ok";
@@ -36,6 +36,8 @@ export function checkSecureWrite(reply: unknown) {
 
 export const recoveryStorageKey = (owner: number) => `wembix-app-recovery:${owner}`
 export const draftStorageKey = (owner: number, key: string) => `wembix-app-draft:${owner}:${key}`
+const speechKey = (owner: number) => `${SERVICE_BASE_URL}/pending-speech/${owner}`
+const vaultMarker = (key: string) => `wembix-vault-installed:${key}`
 
 type StorageMembers = Required<
   Pick<
@@ -47,6 +49,7 @@ type StorageMembers = Required<
     | 'loadDraft'
     | 'storeDraft'
     | 'removeDraft'
+    | 'forgetOwner'
     | 'load'
     | 'store'
     | 'remove'
@@ -92,7 +95,7 @@ export function deviceStorage(items: KeyValueStore, secure: SecureStore): Storag
     }
   }
 
-  const vaultSlot = (key: string) => slot(key, `wembix-vault-installed:${key}`, true)
+  const vaultSlot = (key: string) => slot(key, vaultMarker(key), true)
 
   return {
     supportGuestVault: slot(
@@ -102,10 +105,17 @@ export function deviceStorage(items: KeyValueStore, secure: SecureStore): Storag
     ),
     supportGuestId: () => secure.createGuestId(),
     secureSession: vaultSlot(SERVICE_BASE_URL),
-    secureSpeechSubmission: (owner) => vaultSlot(`${SERVICE_BASE_URL}/pending-speech/${owner}`),
+    secureSpeechSubmission: (owner) => vaultSlot(speechKey(owner)),
     loadDraft: (owner, key) => readJson(draftStorageKey(owner, key)),
     storeDraft: (owner, key, value) => write(draftStorageKey(owner, key), JSON.stringify(value ?? null)),
     removeDraft: (owner, key) => items.removeItem(draftStorageKey(owner, key)),
+    async forgetOwner(owner) {
+      const keys = Array.from({ length: items.length }, (_, index) => items.key(index)!)
+      const drafts = keys.filter((key) => key.startsWith(draftStorageKey(owner, '')))
+      const records = [...drafts, recoveryStorageKey(owner), vaultMarker(speechKey(owner))]
+      for (const key of records) items.removeItem(key)
+      checkSecureWrite(await secure.removeSession(speechKey(owner)))
+    },
     load(owner) {
       const record = readJson(recoveryStorageKey(owner))
       return isRecoveryOf(owner, record) ? record : undefined

@@ -160,6 +160,8 @@ export interface PlatformAdapter {
   loadDraft?: (owner: number, key: string) => unknown
   storeDraft?: (owner: number, key: string, value: unknown) => void
   removeDraft?: (owner: number, key: string) => void
+  /** Removes all that is kept for one user, whose account is gone. */
+  forgetOwner?: (owner: number) => Promise<void>
   recordAudio?: (onStart: () => void) => RecordingHandle
   chooseFiles?: (kind: PickKind, count: number) => Promise<PickedFile[]>
   chooseAlbum?: (kind: PickKind, count: number) => Promise<PickedFile[]>
