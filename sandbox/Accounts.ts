@@ -32,7 +32,6 @@ export class Accounts {
 
   constructor(
     private readonly clock: TaskClock,
-    private readonly nextId: () => number,
     private readonly print: (line: string) => void,
   ) {}
 
@@ -54,7 +53,8 @@ export class Accounts {
 
   create(phone: string) {
     const user: User = {
-      id: this.nextId(),
+      // Never that of an earlier run, whose users may have left records on the phone.
+      id: randomInt(1e8, 1e9),
       name: `Wembix ${phone.slice(-4)}`,
       phone,
       email: '',

@@ -49,7 +49,7 @@ export class Sandbox {
     this.bytes.clear()
     this.#parts.clear()
     this.clock = new TaskClock()
-    this.accounts = new Accounts(this.clock, nextId, this.options.print ?? (() => {}))
+    this.accounts = new Accounts(this.clock, this.options.print ?? (() => {}))
     this.credits = new Credits(nextId)
     this.files = new Files(this.bytes, nextId)
     this.covers = new Covers(this.files)
