@@ -36,8 +36,9 @@ test('only users with a foreign number lose the plans without a dollar price', (
     isInternationalUser({ id: 1, phone }, 'en-US'),
   )
   expect(abroad).toEqual([true, false, false, false])
-  const plans = [plan({}), plan({ priceUsdCents: 0 }), plan({ priceUsdCents: 99 }), plan({ reallyPrice: 0 })]
-  expect(filterPlansForRegion(plans, true)).toEqual(plans.slice(2))
+  const hidden = [{}, { priceUsdCents: 0 }, { priceUsdCents: '99' as never }].map(plan)
+  const shown = [plan({ priceUsdCents: 99 }), plan({ reallyPrice: 0 })]
+  expect(filterPlansForRegion([...hidden, ...shown], true)).toEqual(shown)
 })
 
 test.each([

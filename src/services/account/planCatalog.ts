@@ -50,9 +50,9 @@ export function planTitle(plan: PlanSpec, category: PlanCategory, translate: Tra
 
 /** Abroad, only what is free or has a dollar price is on sale. */
 export function filterPlansForRegion(plans: PlanSpec[], international: boolean) {
-  return international
-    ? plans.filter((plan) => plan.reallyPrice <= 0 || (plan.priceUsdCents ?? 0) > 0)
-    : plans
+  const hasDollarPrice = ({ priceUsdCents }: PlanSpec) =>
+    typeof priceUsdCents === 'number' && priceUsdCents > 0
+  return international ? plans.filter((plan) => plan.reallyPrice <= 0 || hasDollarPrice(plan)) : plans
 }
 
 export function isInternationalUser(user: UserRecord | undefined, locale: string) {
