@@ -8,6 +8,7 @@ import type { ExportSettings } from '../editor-export/exportSettings'
 import { pendingRows, trackKeysOf } from './audio/projectRelations'
 import { blockSpeed } from './audioBlocks'
 import { confirmSynthesis } from './dubbing/confirmSynthesis'
+import { withKnownDubs } from './dubbing/knownDubs'
 import { preparePendingSynthesis, prepareSynthesis } from './dubbing/prepareSynthesis'
 import {
   closeLegacySynthesis,
@@ -383,7 +384,7 @@ export class EditorSession extends EditorState {
   }
 
   showSaved(project: EditorProject) {
-    this.show(project)
+    this.show(withKnownDubs(this, project))
     this.saved = this.payload
   }
 

@@ -23,12 +23,13 @@ async function editorOf(app: AppController, { service, account }: SignedInApp) {
 const quietly = (action: Promise<unknown>) => action.catch(() => {})
 
 sweepFaults({
-  name: 'dubbing three edited rows again',
+  name: 'dubbing three edited rows again, two of them merged',
   expected: NEW_TEXTS.length,
   async prepare(app, user) {
     user.service.addProject(PHONE_NUMBER, { rows: 3 })
     const editor = await editorOf(app, user)
     NEW_TEXTS.forEach((text, row) => editor.text(row, 'target', text))
+    editor.merge(0)
   },
   start: async (app, user) => quietly(dubPendingRows(await editorOf(app, user))),
   waysOut: {
@@ -46,7 +47,7 @@ sweepFaults({
   },
   async again(app, user) {
     const editor = await editorOf(app, user)
-    expect(targetTexts(editor)).toEqual(NEW_TEXTS)
+    expect(targetTexts(editor)).toEqual(['One. Two.', 'Three.'])
     await dubPendingRows(editor)
     expect(editor.staleAudio).toBe(false)
   },
@@ -165,6 +166,32 @@ test('a batch that stopped at audio without a place goes on after the alignment'
   expect([editor.editable, editor.pendingAudioIndices]).toEqual([true, [2]])
   await dubPendingRows(editor)
   expect([editor.staleAudio, charges()]).toEqual([false, 2])
+})
+
+test('of a merged row only what says something else is paid for, also after a reload', async () => {
+  const { editor, reopened, sent, charges } = await testEditor()
+  editor.text(1, 'target', 'Two. [fit]')
+  editor.text(2, 'target', 'Three.')
+  editor.merge(0)
+  editor.merge(0)
+  await expect(dubPendingRows(editor)).rejects.toMatchObject({ code: 211407 })
+  await editor.recoverSynthesisFit()
+  const after = await reopened()
+  await dubPendingRows(after)
+  const texts = sent('/compose-segment').map(({ body }) => Object(body).text)
+  expect([[...new Set(texts)], charges(), after.staleAudio]).toEqual([['Two. [fit]', 'Three.'], 2, false])
+})
+
+test('a voice that was only tried costs nothing', async () => {
+  const { editor, reopened, charges } = await testEditor()
+  const choose = (session: EditorSession, id: string) => session.voice(0, { id, supportedLanguages: ['en'] })
+  const before = String(editor.project!.task.timbre)
+  choose(editor, '1007')
+  await editor.save()
+  const after = await reopened()
+  choose(after, before)
+  await dubPendingRows(after)
+  expect([after.staleAudio, charges()]).toEqual([false, 0])
 })
 
 test('an alignment whose save failed leaves no draft to decide on once its dubbing is settled', async () => {

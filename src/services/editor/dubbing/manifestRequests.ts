@@ -11,6 +11,13 @@ const newRunId = (unitId: string) => `new:${unitId}`
 const stateOf = (unit: TranslationUnit) =>
   JSON.stringify([unit.translationUnitId, unit.revision, unit.translatedText])
 
+/** What a run of these units says. */
+export const textOf = (units: TranslationUnit[]) =>
+  units
+    .map((unit) => unit.translatedText)
+    .join(' ')
+    .trim()
+
 const findUnit = (manifest: ManifestV2, id: string) =>
   manifest.translationUnits.find((unit) => unit.translationUnitId === id)
 
@@ -25,10 +32,7 @@ export function manifestRequests(manifest: ManifestV2, row: SubtitleRow, voice: 
     return unit
   }
   const request = (audioRunId: string, units: TranslationUnit[], durationMs: number): SynthesisRequest => {
-    const text = units
-      .map((unit) => unit.translatedText)
-      .join(' ')
-      .trim()
+    const text = textOf(units)
     if (!text) throw new Error('videoEditor.noValidSubtitlesToCompose')
     const translationTexts = Object.fromEntries(
       units.map((unit) => [unit.translationUnitId, unit.translatedText]),
@@ -63,6 +67,7 @@ export function manifestRequests(manifest: ManifestV2, row: SubtitleRow, voice: 
           Math.round(run.masterDurationMs / run.uniformSpeed),
         ),
         _approvedRunHash: run.runStateHash,
+        _previousAsset: run.assetS3Id,
       })),
     ],
     count: new Set(runs.flatMap((run) => run.orderedTranslationUnitIds)).size + newUnits.length,
@@ -93,6 +98,15 @@ export function renewManifestRequest(
         (run) => run.runId === audioRunId && run.runStateHash === request._approvedRunHash,
       )
   return approved ? { ...request, manifestRunContext: { ...context, ...expectation(manifest) } } : undefined
+}
+
+/** The run that the request was for, when it has new audio since; none when the plan has other texts by now. */
+export function answeredRun(manifest: ManifestV2, { manifestRunContext, _previousAsset }: SynthesisRequest) {
+  if (!manifestRunContext || !holdsTexts(manifest, manifestRunContext.translationTexts)) return undefined
+  const { audioRunId } = manifestRunContext
+  const isAskedFor = ({ runId, orderedTranslationUnitIds }: AudioRun) =>
+    runId === audioRunId || orderedTranslationUnitIds.some((id) => newRunId(id) === audioRunId)
+  return manifest.audioRuns.find((run) => isAskedFor(run) && run.assetS3Id !== _previousAsset)
 }
 
 export function holdsTexts(manifest: ManifestV2, texts: Record<string, string>) {

@@ -3,6 +3,7 @@ import type { EditorProject } from '../project'
 import { findRowAgain, isSubtitleOnlyTask, taskWideVoice } from '../projectValues'
 import { voiceOfRow } from '../rowText'
 import { saveIfDirty } from '../session/saving'
+import { stillToDub } from './knownDubs'
 import { legacySynthesisRequest } from './legacyRequests'
 import { manifestRequests } from './manifestRequests'
 import type { SynthesisBatch, SynthesisRequest } from './synthesis'
@@ -11,7 +12,9 @@ import type { SynthesisBatch, SynthesisRequest } from './synthesis'
 export async function prepareSynthesis(editor: EditorSession, index: number) {
   const before = editor.editableProject
   const project = await savedProject(editor)
-  if (before && project) editor.synthesis = batchOf(editor, project, findRowAgain(before, index, project))
+  if (!before || !project) return
+  const { requests, count } = batchOf(editor, project, findRowAgain(before, index, project))
+  editor.synthesis = { requests: stillToDub(editor, requests), count }
 }
 
 /** The same for every pending row; audio that rows share is asked for once. */
@@ -25,7 +28,8 @@ export async function preparePendingSynthesis(editor: EditorSession) {
     const audio = request.manifestRunContext?.audioRunId ?? request._legacy?.key
     if (!byAudio.has(audio)) byAudio.set(audio, request)
   }
-  if (byAudio.size > 0) editor.synthesis = { requests: [...byAudio.values()], count: pending.length }
+  const requests = stillToDub(editor, [...byAudio.values()])
+  if (requests.length > 0) editor.synthesis = { requests, count: pending.length }
 }
 
 /** The service voices what it has, so edits are saved first. */

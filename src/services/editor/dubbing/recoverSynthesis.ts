@@ -5,6 +5,7 @@ import type { EditorSession } from '../EditorSession'
 import type { EditorProject } from '../project'
 import { rowNeedsDubbing } from '../rowText'
 import { reloadProject } from '../session/saving'
+import { rememberGivenUp } from './knownDubs'
 import { holdsTexts } from './manifestRequests'
 import { removeSynthesis, storedState } from './pendingSynthesis'
 import { AWAITS_PLACEMENT, closeRecord, refreshCredits, settleSynthesis } from './settleSynthesis'
@@ -88,6 +89,7 @@ export function closeLegacySynthesis(editor: EditorSession) {
 export function giveUpSynthesis(editor: EditorSession) {
   if (!editor.pendingSynthesis || !editor.recoveryHopeless || editor.busy) return
   removeSynthesis(editor, editor.pendingSynthesis)
+  if (editor.pendingSynthesis.manifestRunContext) rememberGivenUp(editor, editor.pendingSynthesis)
   editor.pendingSynthesis = null
   editor.recoveryFailure = undefined
 }

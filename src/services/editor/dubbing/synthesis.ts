@@ -60,6 +60,8 @@ export interface SynthesisRequest {
   _legacy?: LegacyTarget
   /** The run's state when the user was shown the request. */
   _approvedRunHash?: string
+  /** The file of the run's audio at that time. */
+  _previousAsset?: number
   /** JSON of the id, revision and text that a unit without a run had then. */
   _approvedPendingUnit?: string
 }

@@ -1,4 +1,5 @@
 import { Model } from '@/session/Model'
+import type { SpokenTexts } from '../dubbing/knownDubs'
 import type { RecoveryFailure } from '../dubbing/recoverSynthesis'
 import type { PendingSynthesis, SynthesisBatch } from '../dubbing/synthesis'
 import type { EditorProject, EditorSelectionItem, SubtitleRow, TextSide } from '../project'
@@ -63,6 +64,8 @@ export class EditorState extends Model {
   synthesis: SynthesisBatch | null = null
   pendingSynthesis: PendingSynthesis | null = null
   batchingSynthesis = false
+  /** What is known of the dubbing's audio; see `withKnownDubs`. */
+  spokenTexts: SpokenTexts = {}
   /** How the last attempt to recover `pendingSynthesis` failed. */
   recoveryFailure: RecoveryFailure | undefined = undefined
 
