@@ -58,8 +58,8 @@ const EFFECTS = ['lose-reply', 'never-arrives', 'refuse', 'hold'] as const
 test.each(EFFECTS)(
   'without a plan, no request is sent twice and no edit lost, whatever meets "%s"',
   async (effect) => {
-    // The save with its check and reload, the check, the dubbing, and its save and reload.
-    for (let skip = 0; skip < 7; skip++) {
+    // The save with its check and reload, the check, the dubbing, and its save with check and reload.
+    for (let skip = 0; skip < 8; skip++) {
       const { editor, service, reopened, charges } = await testEditor(LEGACY, { editor: undefined })
       editor.text(0, 'target', 'One.')
       service.fault({ method: '*', path: '*', effect, skip })
@@ -115,6 +115,21 @@ test('audio that arrives after the user has left is placed at the next visit', a
   const after = await reopened()
   await after.recoverSynthesis()
   expect([after.staleAudio, after.editable, charges()]).toEqual([false, true, 1])
+})
+
+test('audio whose save failed is placed without undoing what another tab has saved since', async () => {
+  const { editor, service, reopened, charges } = await testEditor(LEGACY)
+  editor.text(0, 'target', 'One.')
+  await editor.save()
+  const other = await reopened()
+  service.fault({ method: 'PUT', path: '*', effect: 'never-arrives' })
+  await expect(dubPendingRows(editor)).rejects.toThrow()
+  other.text(2, 'target', 'Three.')
+  await other.save()
+
+  await editor.recoverSynthesis()
+  const after = await reopened()
+  expect([targetTexts(after)[2], after.pendingAudioIndices, charges()]).toEqual(['Three.', [2], 1])
 })
 
 test('closing the notice does not throw away audio that has arrived meanwhile', async () => {
@@ -184,12 +199,11 @@ test('of a merged row only what says something else is paid for, also after a re
 
 test('a voice that was only tried costs nothing', async () => {
   const { editor, reopened, charges } = await testEditor()
-  const choose = (session: EditorSession, id: string) => session.voice(0, { id, supportedLanguages: ['en'] })
-  const before = String(editor.project!.task.timbre)
-  choose(editor, '1007')
+  const voice = { id: String(editor.project!.task.timbre), supportedLanguages: ['en'] }
+  editor.voice(0, { ...voice, id: '1007' })
   await editor.save()
   const after = await reopened()
-  choose(after, before)
+  after.voice(0, voice)
   await dubPendingRows(after)
   expect([after.staleAudio, charges()]).toEqual([false, 0])
 })

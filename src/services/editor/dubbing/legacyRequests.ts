@@ -6,7 +6,7 @@ import { rowId, trackFileId } from '../projectValues'
 import { voiceOfRow } from '../rowText'
 import type { PlacementContext, PlacementItem, SynthesisBatch, SynthesisRequest } from './synthesis'
 
-type OpenProject = Pick<EditorSession, 'payload' | 'cueTrackKeys'>
+type OpenProject = Pick<EditorSession, 'cueTrackKeys'>
 
 const RELATION_MISSING = 'EDITOR_AUDIO_RELATION_MISSING'
 const PLACED_BY_SERVICE = 'phase1_5'
@@ -49,7 +49,6 @@ export function legacySynthesisRequest(
       start,
       end,
       previousAsset: block && trackFileId(block),
-      base: editor.payload,
     },
   }
   return { requests: [request], count: rows.length }
@@ -59,8 +58,13 @@ export function legacySynthesisRequest(
 export function renewLegacyRequest(editor: OpenProject, project: EditorProject, approved: SynthesisRequest) {
   const first = approved._legacy?.rows[0]
   if (first === undefined || !project.rows[first]) return undefined
-  const [fresh] = legacySynthesisRequest(editor, project, first).requests
-  return shown(fresh!) === shown(approved) ? fresh : undefined
+  try {
+    const [fresh] = legacySynthesisRequest(editor, project, first).requests
+    return shown(fresh!) === shown(approved) ? fresh : undefined
+  } catch {
+    // Its rows can't be dubbed together any more.
+    return undefined
+  }
 }
 
 function blockOf({ tracks }: EditorProject, row: SubtitleRow, linkedKeys: string[]) {

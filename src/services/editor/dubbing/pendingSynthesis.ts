@@ -41,6 +41,6 @@ export function storedState(place: RecordPlace, record: PendingSynthesis) {
   return stored && identityOf(stored) === identityOf(record) ? stored : null
 }
 
-function identityOf({ manifestRunContext, _legacy }: PendingSynthesis) {
-  return manifestRunContext?.operationId ?? JSON.stringify(_legacy)
+function identityOf({ manifestRunContext, text, timbre, _legacy }: PendingSynthesis) {
+  return manifestRunContext?.operationId ?? JSON.stringify([text, timbre, _legacy])
 }

@@ -1,12 +1,13 @@
 import { ServiceError } from '@/platform/ServiceError'
-import type { EditorSession } from '../EditorSession'
+import type { EditorSession, Valid } from '../EditorSession'
 import { trackFileId } from '../projectValues'
 import { setAside } from '../session/drafts'
 import { nextVersion } from '../session/projectVersions'
 import { reloadProject, sendProject } from '../session/saving'
 import { applyLegacySynthesisResult } from './applyLegacySynthesisResult'
+import { renewLegacyRequest } from './legacyRequests'
 import { noteAnswer, placeOf, removeSynthesis, storedState, storeSynthesis } from './pendingSynthesis'
-import type { LegacyTarget, PendingSynthesis, SynthesisResult } from './synthesis'
+import type { PendingSynthesis, SynthesisResult } from './synthesis'
 
 /** The service has made the audio, but found no place for it. */
 export const AWAITS_PLACEMENT = 211407
@@ -20,7 +21,7 @@ export async function settleSynthesis(editor: EditorSession) {
   await editor.changeService(async (valid) => {
     const result = pending._result ?? (await send(editor, pending))
     if (!valid()) return
-    if (pending._legacy) await placeLegacyAudio(editor, pending, pending._legacy, result)
+    if (pending._legacy) await placeLegacyAudio(editor, pending, result, valid)
     else if (!PLAN_RESULT.every((field) => result[field])) throw new Error('EDITOR_SYNTHESIS_INCOMPLETE')
 
     const reloaded = await reloadProject(editor, valid)
@@ -86,18 +87,21 @@ function receiptOf(result: SynthesisResult): SynthesisResult {
   return { s3Id, audioDurationMs, placementResolution, ...Object.fromEntries(received) }
 }
 
-/** Saves the project with the new audio, unless an earlier attempt has. */
+/** Saves the new audio into what the service has by now, unless an earlier attempt has. */
 async function placeLegacyAudio(
   editor: EditorSession,
   pending: PendingSynthesis,
-  target: LegacyTarget,
   result: SynthesisResult,
+  valid: Valid,
 ) {
-  const project = editor.project!
-  if (Object.values(project.tracks).some((block) => trackFileId(block) === result.s3Id)) return
-  if (editor.payload !== target.base) throw new Error('EDITOR_DRAFT_CONFLICT')
+  const stored = await reloadProject(editor, valid)
+  if (!stored || Object.values(stored.tracks).some((block) => trackFileId(block) === result.s3Id)) return
+  editor.showSaved(stored)
+  const request = renewLegacyRequest(editor, stored, pending)
+  if (!request?._legacy) throw new Error('EDITOR_DRAFT_CONFLICT')
+  const target = request._legacy
   await sendProject(
     editor,
-    nextVersion(project, (copy) => applyLegacySynthesisResult(copy, pending, target, result)),
+    nextVersion(stored, (copy) => applyLegacySynthesisResult(copy, request, target, result)),
   )
 }

@@ -44,8 +44,6 @@ export interface LegacyTarget {
   end: number
   /** The file that the block has now. */
   previousAsset?: number
-  /** The text of the save payload that the request was made from. */
-  base: string
 }
 
 /** One request for new audio. Fields that begin with "_" stay on the device. */
