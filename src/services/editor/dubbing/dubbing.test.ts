@@ -93,6 +93,18 @@ test.each([{ rows: 4 }, LEGACY])(
   },
 )
 
+test('Play, pressed while a batch is being sent, does not stop it', async () => {
+  const { editor, engine, charges } = await testEditor(LEGACY)
+  editor.text(0, 'target', 'One.')
+  editor.text(2, 'target', 'Three.')
+  await editor.preparePendingSynthesis()
+  const batch = editor.confirmAllSynthesis()
+  engine.bridge.update = () => batch.then(() => 'session')
+  await editor.play()
+  await batch
+  expect([editor.editable, editor.staleAudio, charges()]).toEqual([true, false, 2])
+})
+
 test('nothing is sent when the device cannot keep the record', async () => {
   const { editor, phone, sent } = await testEditor(LEGACY)
   editor.text(0, 'target', 'One.')

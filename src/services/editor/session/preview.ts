@@ -41,7 +41,8 @@ function showEvent(editor: EditorSession, event: Partial<PreviewEvent>) {
 /** Brings the preview in step with the project, and lets go of the files that it no longer needs. */
 export async function syncPreview(editor: EditorSession) {
   const { project, engine } = editor
-  if (!project || !engine || !editor.available || editor.busy || editor.rendering || editor.uncertain) return
+  const occupied = editor.busy || editor.rendering || editor.batchingSynthesis || editor.uncertain
+  if (!project || !engine || !editor.available || occupied) return
   editor.pause()
   await editor.whileBusy(async (valid) => {
     if (!editor.sessionId) return await initialize(editor, valid)
