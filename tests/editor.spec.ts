@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { type App, expect, test } from './app'
 
 const NEW_TEXT = 'Today I will tell you how our little studio began.'
@@ -111,6 +111,12 @@ test('on a small phone a row is typed in above the keyboard, and every sheet can
 
   await openPane(app, '花字')
   await app.tap('添加花字')
+  const overlay = page.getByRole('textbox', { name: '花字内容' })
+  await compose(overlay, ['n', 'ni', 'ni h', 'ni hao'], '你好')
+  await app.tap('更多操作')
+  await app.tap('撤销')
+  await expect(overlay).toHaveValue('')
+  await app.tap('关闭')
   await app.tap('样式')
   await app.tap('自定义样式')
   await app.look('.custom-style')
@@ -123,6 +129,18 @@ async function openWork({ page }: App) {
   await page.locator('.work-row').first().click()
   await page.locator('.editor-cue').first().waitFor()
   await page.locator('.editor-loading').waitFor({ state: 'detached' })
+}
+
+/** Types with an input method: what it shows meanwhile, and what it leaves in the field. */
+async function compose(field: Locator, shown: string[], text: string) {
+  await field.click()
+  const browser = await field.page().context().newCDPSession(field.page())
+  for (const letters of shown) {
+    const cursor = { selectionStart: letters.length, selectionEnd: letters.length }
+    await browser.send('Input.imeSetComposition', { text: letters, ...cursor })
+  }
+  await field.page().keyboard.insertText(text)
+  await expect(field).toHaveValue(text)
 }
 
 async function openPane(app: App, name: string) {
