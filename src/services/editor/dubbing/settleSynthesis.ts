@@ -1,4 +1,5 @@
 import { ServiceError } from '@/platform/ServiceError'
+import { isRefusal } from '@/session/paidSubmission'
 import type { EditorSession, Valid } from '../EditorSession'
 import { trackFileId } from '../projectValues'
 import { setAside } from '../session/drafts'
@@ -76,6 +77,7 @@ async function send(editor: EditorSession, pending: PendingSynthesis) {
     return result
   } catch (error) {
     if (error instanceof ServiceError && error.code === AWAITS_PLACEMENT) note({ _fitPending: true })
+    else if (pending._legacy && isRefusal(error)) note({ _refused: true })
     throw error
   }
 }
