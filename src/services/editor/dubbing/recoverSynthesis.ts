@@ -1,6 +1,6 @@
 import { ServiceError } from '@/platform/ServiceError'
 import { messageOf } from '@/session/messageOf'
-import { isRefusal } from '@/session/paidSubmission'
+import { isAnswered, isRefusal } from '@/session/paidSubmission'
 import type { EditorSession } from '../EditorSession'
 import type { EditorProject } from '../project'
 import { rowNeedsDubbing } from '../rowText'
@@ -9,7 +9,7 @@ import { rememberGivenUp } from './knownDubs'
 import { holdsTexts } from './manifestRequests'
 import { removeSynthesis, storedState } from './pendingSynthesis'
 import { AWAITS_PLACEMENT, closeRecord, refreshCredits, settleSynthesis } from './settleSynthesis'
-import type { ManifestRunContext } from './synthesis'
+import type { ManifestRunContext, PendingSynthesis } from './synthesis'
 
 /** "definite" when trying again can't help. */
 export type RecoveryFailure = 'unknown' | 'definite'
@@ -64,14 +64,16 @@ async function attempt(editor: EditorSession, recover: () => Promise<void>) {
   } catch (error) {
     if (valid()) {
       editor.lock(error)
-      editor.recoveryFailure = isDefinite(error) ? 'definite' : 'unknown'
+      editor.recoveryFailure = isDefinite(error, editor.pendingSynthesis) ? 'definite' : 'unknown'
     }
     throw error
   }
 }
 
-function isDefinite(error: unknown) {
+function isDefinite(error: unknown, pending: PendingSynthesis | null) {
   if (error instanceof ServiceError) return isRefusal(error) && error.code !== AWAITS_PLACEMENT
+  // A server that keeps failing the request itself would lock the work for good.
+  if (isAnswered(error)) return !pending?._result
   return DEFINITE_FAILURES.includes(messageOf(error))
 }
 
