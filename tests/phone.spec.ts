@@ -1,4 +1,7 @@
 import { expect, test } from './app'
+import { Finger } from './Finger'
+
+const SMALL_PHONE = { width: 360, height: 640 }
 
 test('the back key goes back page by page without making entries that a browser would skip', async ({
   app,
@@ -65,4 +68,39 @@ test('a date of the works filter can be typed', async ({ app, page }) => {
   await page.locator('input[type=date]').first().focus()
   await page.keyboard.type('03042026')
   await expect(page.locator('.date-picker').first()).toContainText(/2026-0[34]-0[34]/)
+})
+
+test('a finger that scrolls or swipes over sliders and blocks changes nothing', async ({ app, page }) => {
+  await page.setViewportSize(SMALL_PHONE)
+  await app.open()
+  await app.signIn()
+  await app.service.control('projects', { phone: app.phone, taskType: 17, seconds: 12 })
+  await page.reload()
+  await page.locator('.work-row').first().click()
+  const openPane = async (name: string) => {
+    await app.tap('更多操作')
+    await app.tap(name)
+  }
+  const finger = await Finger.on(page)
+
+  await openPane('调整音频')
+  const volume = page.getByRole('slider', { name: '音量' }).first()
+  await expect(volume).toBeEnabled()
+  const { y } = (await volume.boundingBox())!
+  await finger.swipe(volume, 0.1, [10, -120])
+  await expect.poll(async () => (await volume.boundingBox())!.y).toBeLessThan(y - 50)
+  await expect(volume).toHaveValue('100')
+
+  const position = page.getByRole('slider', { name: '播放位置' })
+  await finger.swipe(position, 0.5)
+  await expect(position).toHaveValue('6000')
+  await finger.swipe(position, 0.5, [60, 10])
+  await expect(position).not.toHaveValue('6000')
+
+  await openPane('时间轴与选择')
+  await app.tap('4')
+  const clip = page.locator('.timeline-block').first()
+  await finger.swipe(clip, 0.5, [-80, 0])
+  await expect(clip).toHaveAttribute('aria-pressed', 'false')
+  await expect(page.locator('.timeline-head')).toContainText('4.00')
 })

@@ -21,6 +21,7 @@ export class BlockPress extends Model {
   readonly #group: boolean
   readonly #bounds: readonly [number, number]
   readonly #from: Point
+  #slid = false
 
   constructor(
     private readonly editor: EditorSession,
@@ -44,17 +45,19 @@ export class BlockPress extends Model {
 
   /** Follows the finger; false when it turns out to scroll the page. */
   follow({ clientX, clientY }: Point) {
-    if (!this.editor.editable) return true
     const across = clientX - this.#from.clientX
     const down = Math.abs(clientY - this.#from.clientY)
     if (down > DRAG_DISTANCE && down > Math.abs(across)) return false
-    this.offset = clampValue((across / this.scale) * 1000, ...this.#bounds)
+    this.#slid ||= Math.abs(across) >= DRAG_DISTANCE
+    if (this.editor.editable) this.offset = clampValue((across / this.scale) * 1000, ...this.#bounds)
     return true
   }
 
   release(select: (event: TimelineSelectEvent) => void) {
     const { editor, kind, item, offset } = this
-    const dragging = (Math.abs(offset) * this.scale) / 1000 >= DRAG_DISTANCE
+    const dragging = this.#slid
+    // A finger may slide along a block that has no room to move.
+    if (dragging && !offset) return
     const event = { kind, key: item.key, index: item.index, dragging }
     select(event)
     if (dragging) editor.moveActions(event, offset)
