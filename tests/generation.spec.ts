@@ -1,4 +1,5 @@
 import { expect, test } from './app'
+import { Finger } from './Finger'
 
 test('a guest tries a demo, signs in, and keeps one of the images made from it', async ({ app, page }) => {
   await app.open()
@@ -18,7 +19,9 @@ test('a guest tries a demo, signs in, and keeps one of the images made from it',
   await app.look('.native-sheet')
   await app.tap('关闭')
   await expect(page.locator('.generation-cost')).toContainText('10 积分')
-  await page.getByRole('button', { name: '生成', exact: true }).dblclick({ delay: 100 })
+  const finger = await Finger.on(page)
+  const generate = page.getByRole('button', { name: '生成', exact: true })
+  await finger.doubleTap(generate, page.locator('.history-entry'))
 
   await page.locator('.history-entry img').click()
   await app.tap('素材库')

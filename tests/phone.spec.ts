@@ -104,3 +104,22 @@ test('a finger that scrolls or swipes over sliders and blocks changes nothing', 
   await expect(clip).toHaveAttribute('aria-pressed', 'false')
   await expect(page.locator('.timeline-head')).toContainText('4.00')
 })
+
+test('the second half of a double tap neither stops what was sent nor leaves what was confirmed', async ({
+  app,
+  page,
+}) => {
+  await page.setViewportSize(SMALL_PHONE)
+  await app.open()
+  await app.signIn()
+  await app.tap('智能体')
+  const finger = await Finger.on(page)
+  await page.getByRole('textbox').fill('生成一张海报')
+  await finger.doubleTap(
+    page.getByRole('button', { name: '发送' }),
+    page.getByRole('button', { name: '停止接收' }),
+  )
+  await app.tap('确认并执行')
+  await finger.doubleTap(app.inSheet('确认'))
+  await expect(page.getByRole('button', { name: '查看任务' }).first()).toBeVisible()
+})

@@ -1,6 +1,7 @@
 import { watchEffect } from 'vue'
 import type { AppController } from '@/app/AppController'
 import { paintPage } from '@/app/theme'
+import { dropStrayTaps } from '@/components/doubleTaps'
 import { secureChanges } from '@/platform/secureStore'
 import { bumpWindowVersion, refreshWindowSize } from '@/style/resolveStyle'
 
@@ -23,6 +24,7 @@ export function followPhone(app: AppController) {
   const events = new AbortController()
   const options = { signal: events.signal }
 
+  dropStrayTaps(options)
   addEventListener('resize', measure, options)
   const showOrHide = () => {
     if (document.hidden) {
