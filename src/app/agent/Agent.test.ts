@@ -79,6 +79,17 @@ test('a task is proposed for an uploaded video, followed to its end, and reads t
   await vi.waitFor(() => expect(app.totalCredits).toBe(agent.balance))
 })
 
+test('a confirmation goes on when the agent is left, and is known on the way back', async () => {
+  const user = await signedInApp()
+  const agent = await ask(user, '生成一张海报')
+  user.service.fault({ method: 'POST', path: '*/confirm', effect: 'delay', ms: 20 })
+  const confirmed = confirm('plan')(user.app)
+  user.app.navigation.switchTab('home')
+  await confirmed
+  expect([user.account().charges, card(user.app, 'plan').taskId]).toEqual([1, expect.stringMatching(/^\d+$/)])
+  expect(agent.needsRefresh).toBe(false)
+})
+
 test('the film of a plan is as long as its card says, and has the voice-over', async () => {
   const user = await signedInApp()
   const agent = await finishedPlan(user)

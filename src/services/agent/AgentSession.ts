@@ -123,7 +123,8 @@ export class AgentSession extends Model {
   }
 
   newDraft() {
-    this.#halt()
+    this.turns.stop()
+    this.#rest()
     this.turns.forget()
     this.#latestConversation.drop()
     this.generation++
@@ -229,7 +230,9 @@ export class AgentSession extends Model {
 
   pause() {
     this.visible = false
-    this.#halt()
+    // A confirmation goes on: cut short, it might never reach the service, and nobody would say so.
+    if (!this.items.some(({ state }) => state === 'confirming')) this.turns.stop()
+    this.#rest()
   }
 
   clear() {
@@ -238,8 +241,8 @@ export class AgentSession extends Model {
     Object.assign(this, { conversations: [], archived: [], listLoading: false, listError: '' })
   }
 
-  #halt() {
-    this.turns.stop()
+  /** Stops listening to what happens between the turns. */
+  #rest() {
     this.events.close()
     this.outcomes.stopPlanPolling()
   }
