@@ -123,3 +123,22 @@ test('the second half of a double tap neither stops what was sent nor leaves wha
   await finger.doubleTap(app.inSheet('确认'))
   await expect(page.getByRole('button', { name: '查看任务' }).first()).toBeVisible()
 })
+
+test('a slow finger gets away from the end of a reply that grows quickly', async ({ app, page }) => {
+  await page.setViewportSize(SMALL_PHONE)
+  await app.open()
+  await app.signIn()
+  await app.service.control('conversation', {
+    phone: app.phone,
+    messages: 10,
+    reply: '又一行。\n\n'.repeat(2000),
+  })
+  await app.tap('智能体')
+  await app.tap('对话列表')
+  await app.inSheet('一键成片').click()
+  await page.getByRole('textbox').fill('讲个长故事')
+  await app.tap('发送')
+  const finger = await Finger.on(page)
+  await finger.swipe(page.getByRole('log'), 0.5, [0, 60], 60)
+  await expect(page.getByRole('button', { name: '最新消息' })).toBeVisible()
+})
