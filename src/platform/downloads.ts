@@ -13,6 +13,9 @@ interface AudioLease {
 
 type Progress = (percent: number) => void
 
+/** A page or a message in place of the file. Other types say nothing: a missing one reads "text/xml". */
+const NO_FILE = /^(text\/html|application\/json)\b/
+
 /** Fetches a file; only web addresses are followed. */
 export async function download(
   address: string,
@@ -23,7 +26,7 @@ export async function download(
   if (!/^https?:$/.test(protocol)) throw new Error('DOWNLOAD_FAILED')
   const reachable = host === LOCAL_STORAGE_HOST ? `${location.origin}${pathname}${search}` : address
   const { status, file } = await exchange(reachable, { signal, onProgress })
-  if (status !== 200 || !file) throw new Error('DOWNLOAD_FAILED')
+  if (status !== 200 || !file.size || NO_FILE.test(file.type)) throw new Error('DOWNLOAD_FAILED')
   return file
 }
 
