@@ -15,5 +15,5 @@ export async function fastResult(service: Gateway, taskId: number) {
   const urls = await service.api<Record<string, string> | null>('/file/create/temporary/urls', 'POST', body)
   const url = urls?.[String(destFileS3Id)]
   if (!url) throw new Error('RESULT_NOT_READY')
-  return { url, name: plan.fileName }
+  return { url, name: plan.fileName ?? '' }
 }

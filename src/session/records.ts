@@ -16,7 +16,7 @@ export interface TaskStatus {
 export interface DownloadPlan {
   mode: string
   destFileS3Id: number
-  fileName: string
+  fileName?: string | null
   fastDownloadAvailable: boolean
   requiresRender: boolean
   requiresClientFreshnessCheck: boolean

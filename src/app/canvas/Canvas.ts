@@ -79,7 +79,7 @@ export class Canvas extends Feature {
     this.state.canvasDownloadBusy = true
     await runner.runAction(async () => {
       const { url, fileName } = await models.canvas.artifactDownload(nodeId, index)
-      await this.#saveOnPhone(kind, url, fileName)
+      await this.#saveOnPhone(kind, url, fileName ?? '')
     })
     this.state.canvasDownloadBusy = false
   }

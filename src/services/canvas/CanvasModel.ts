@@ -340,7 +340,7 @@ export class CanvasModel extends Model {
   saveAllArtifacts = (nodeId: RecordId) =>
     this.library.api(`/canvas/run-nodes/${nodeId}/artifacts/save-all`, 'POST')
   artifactDownload = (nodeId: RecordId, index: number) =>
-    this.library.api<{ url: string; fileName: string }>(
+    this.library.api<{ url: string; fileName?: string | null }>(
       `/canvas/run-nodes/${nodeId}/artifacts/${index}/download`,
     )
 

@@ -89,7 +89,7 @@ export interface GenerationTask {
 export interface GeneratedImage {
   index: number
   url: string
-  fileName: string
+  fileName?: string | null
 }
 
 /** One row of the history. */
