@@ -142,3 +142,59 @@ test('a slow finger gets away from the end of a reply that grows quickly', async
   await finger.swipe(page.getByRole('log'), 0.5, [0, 60], 60)
   await expect(page.getByRole('button', { name: '最新消息' })).toBeVisible()
 })
+
+test('a result that arrives long after the tap still gets into the album, and a page in its place is a failure', async ({
+  app,
+  page,
+}) => {
+  // A phone's share sheet: it wants a fresh tap, and a picture or a video by type.
+  await page.addInitScript(() => {
+    let tapped = 0
+    addEventListener('click', () => (tapped = performance.now()), true)
+    const userActivation = {
+      get isActive() {
+        return performance.now() - tapped < 1000
+      },
+    }
+    const share = async ({ files }: { files: File[] }) => {
+      const taken = userActivation.isActive && files[0]!.type === 'video/mp4'
+      if (!taken) throw new DOMException('', 'NotAllowedError')
+    }
+    Object.defineProperties(navigator, {
+      userActivation: { value: userActivation },
+      canShare: { value: () => true },
+      share: { value: share },
+    })
+  })
+  let type = 'application/octet-stream'
+  await page.route('**/sandbox-files/**', async (route) => {
+    if (route.request().resourceType() !== 'xhr') return route.continue()
+    await new Promise((resolve) => setTimeout(resolve, 1200))
+    await route.fulfill({ contentType: type, body: 'a file' })
+  })
+  await page.route('**/download-plan', async (route) => {
+    const reply = await (await route.fetch()).json()
+    await route.fulfill({ json: { ...reply, result: { ...reply.result, fileName: null } } })
+  })
+  page.on('download', () => expect.soft('saved elsewhere').toBeUndefined())
+
+  await app.open()
+  await app.signIn()
+  await app.service.control('fill', { phone: app.phone, works: 10 })
+  await app.tap('查看全部')
+  await app.tap(/^智能擦除/)
+  await page
+    .locator('.native-work-card', { has: page.locator('.work-cover-badge') })
+    .first()
+    .click()
+  await app.tap('保存')
+  await app.tap('保存到相册')
+  await expect(app.sheet).toContainText('wembix.mp4')
+  await app.tap('保存到相册')
+  await expect(page.locator('.toast')).toHaveText('保存成功')
+
+  type = 'text/html'
+  await app.tap('保存')
+  await app.tap('保存到相册')
+  await expect(page.locator('.notice-bar')).toContainText('媒体加载失败')
+})

@@ -96,8 +96,14 @@ async function saveToAlbum(file: Blob, name: string) {
 
 /** The way to a phone's album is its share sheet; elsewhere the file is downloaded. */
 async function shareFile(file: Blob, name: string) {
-  const files = [new File([file], name, { type: file.type })]
-  if (!navigator.userActivation?.isActive || !navigator.canShare?.({ files })) return downloadFile(file, name)
+  // A storage host often tells no type, and no album takes a file without one.
+  const format = fileFormat({ name, type: '' }).replace(/^jpg$/, 'jpeg')
+  const type = /^(image|video)\//.test(file.type) ? file.type : `${kindOfFormat(format)}/${format}`
+  const files = [new File([file], name, { type })]
+  if (!navigator.canShare?.({ files })) return downloadFile(file, name)
+  // The sheet opens only shortly after a tap, and a large file takes longer to arrive.
+  const button = lookupText('saveToAlbum', storedLocale())
+  if (!navigator.userActivation?.isActive && !(await awaitTap({ title: name, button }))) return false
   try {
     await navigator.share({ files })
     return true
