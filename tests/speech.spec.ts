@@ -7,6 +7,16 @@ async function chooseVoice(app: App) {
   await app.inSheet('试听').waitFor()
 }
 
+/** As where a browser takes a sound that had to be fetched for one that nobody tapped for. */
+function refuseNextSound() {
+  const { prototype } = HTMLMediaElement
+  const play = Object.getOwnPropertyDescriptor(prototype, 'play')!
+  prototype.play = () => {
+    Object.defineProperty(prototype, 'play', play)
+    return Promise.reject(new DOMException('', 'NotAllowedError'))
+  }
+}
+
 test('a script is given a voice and tones, spoken, heard in the history and loaded again', async ({
   app,
   page,
@@ -37,6 +47,16 @@ test('a script is given a voice and tones, spoken, heard in the history and load
   await app.inSheet('生成配音').click()
   await page.locator('.confirm-sheet').getByRole('button', { name: '确认' }).click()
   await page.getByRole('button', { name: '导出音频' }).waitFor()
+
+  const listen = page.getByRole('button', { name: '试听' })
+  await page.evaluate(refuseNextSound)
+  await listen.click()
+  await expect(listen).toBeEnabled()
+  await page.route('**/download-plan', (route) => route.abort())
+  await listen.click()
+  await app.tap('停止播放')
+  await expect(page.locator('.notice-bar')).toBeHidden()
+  await page.unroute('**/download-plan')
 
   await app.tap('返回')
   await app.look('.submitted')

@@ -79,6 +79,16 @@ export class Audition {
   playWork = (taskId: number, name: string, url: string) =>
     this.play({ id: `task:${taskId}`, name, langName: '', auditionUrl: url })
 
+  /** Stops a speech work's sound, or plays on one that is at hand; false when its address has to be asked for. */
+  toggleWork(taskId: number) {
+    const { currentVoice, playingVoice } = this.app.state
+    const id = `task:${taskId}`
+    if (playingVoice === id) this.stopAudio()
+    else if (currentVoice?.id === id) this.play(currentVoice)
+    else return false
+    return true
+  }
+
   seekAudio = (seconds: number) => {
     const { state } = this.app
     if (!this.#player) return
@@ -114,9 +124,18 @@ export class Audition {
 
   #start(player: HTMLAudioElement) {
     player.play().catch((error: unknown) => {
+      const reason = error instanceof DOMException ? error.name : ''
+      // A browser may take a sound that had to be loaded for one that nobody asked for. The next tap plays it.
+      if (reason === 'NotAllowedError') this.#wait(player)
       // A pause that comes before the first sound is no failure.
-      if (!(error instanceof DOMException && error.name === 'AbortError')) this.#fail(player)
+      else if (reason !== 'AbortError') this.#fail(player)
     })
+  }
+
+  #wait(player: HTMLAudioElement) {
+    if (player !== this.#player) return
+    this.app.state.playingVoice = ''
+    this.app.state.playingAudioUrl = ''
   }
 
   #fail(player: HTMLAudioElement) {

@@ -78,8 +78,8 @@ export class SpeechTool extends Feature {
 
   playSpeechHistory = (work: WorkRecord) =>
     this.app.runner.runAction(async () => {
-      const { audition, avatarTool, models, navigation, state } = this.app
-      if (state.playingVoice === `task:${work.id}`) return audition.stopAudio()
+      const { audition, avatarTool, models, navigation } = this.app
+      if (audition.toggleWork(work.id)) return
       const { url } = await models.library.result(work.id)
       const listed = this.state.speechSettingsOpen || avatarTool.state.avatarSettingsOpen
       if (listed && navigation.shown) audition.playWork(work.id, work.assetName, url)

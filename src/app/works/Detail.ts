@@ -81,8 +81,7 @@ export class Detail extends Feature {
   previewDetail = async () => {
     const { audition, models, state } = this.app
     const { detail } = state
-    if (!detail) return
-    if (state.playingVoice === `task:${detail.id}`) return audition.stopAudio()
+    if (!detail || audition.toggleWork(detail.id)) return
     await this.#act(async (current) => {
       const { url } = await models.library.result(detail.id)
       if (current()) audition.playWork(detail.id, '', url)
