@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { expect, test, type App } from './app'
 
 const boxOf = async (page: Page, key: string) => (await page.locator(`[data-node=${key}]`).boundingBox())!
@@ -78,6 +78,27 @@ test('a canvas is built by finger, and run through a pick to a video', async ({ 
   const download = page.waitForEvent('download')
   await app.sheet.getByRole('button', { name: '下载' }).first().click()
   expect((await download).suggestedFilename()).toBe('step1-2-新片.png')
+})
+
+test('a tap on a dot of the board is meant for it, however close the next one lies', async ({
+  app,
+  page,
+}) => {
+  await app.open()
+  await app.signIn()
+  await app.openTool('创作画布')
+  await page.locator('.canvas-template').nth(1).click()
+  const output = page.locator('[data-node=lipSync] ~ .port-out')
+  const input = page.locator('[data-node=faceSwap] ~ .port-in')
+  while (await output.isHidden()) await app.tap('放大')
+  const tapMiddle = async (dot: Locator) => {
+    const { x, y, width, height } = (await dot.boundingBox())!
+    await page.touchscreen.tap(x + width / 2, y + height / 2)
+  }
+  await tapMiddle(output)
+  await expect(output).toHaveAttribute('aria-pressed', 'true')
+  await tapMiddle(input)
+  await expect(app.sheet).toContainText('第 3 步')
 })
 
 test('a canvas is built by mouse; its lost launch is found after a reload, and waits for a region', async ({
