@@ -25,7 +25,7 @@ const waysOut = {
     if (!canvas.pending) return
     service.fault({ method: 'POST', path: '*/quote', effect: 'refuse' })
     await attempt(canvas.requotePending())
-    canvas.dropPending()
+    await canvas.dropPending()
   },
 }
 
@@ -105,7 +105,7 @@ test('a request can be dropped only when the service has turned it down twice, n
   await user.app.models.library.api(`/canvas/${canvas.id}`, 'PUT', { ...canvas.canvas })
   const droppedAfter = async (...steps: (() => Promise<unknown>)[]) => {
     for (const step of steps) await attempt(step())
-    canvas.dropPending()
+    await canvas.dropPending()
     return !canvas.pending
   }
   const lostRecovery = () => {
@@ -120,6 +120,23 @@ test('a request can be dropped only when the service has turned it down twice, n
   expect((await openOnlyCanvas(await reloadedApp(user.phone))).pending).toBeUndefined()
 })
 
+test.each([
+  { effect: 'refuse', code: 500 },
+  { effect: 'status', status: 403, message: '<html></html>' },
+] as const)(
+  'a run whose every check is answered with %o can be dropped, and is in the history',
+  async (fault) => {
+    const { user, service, canvas } = await quoted()
+    service.fault({ method: 'POST', path: '*/runs', effect: 'lose-reply' })
+    await attempt(canvas.confirmRun())
+    service.fault({ method: 'POST', path: '*/runs', times: 2, ...fault })
+    await attempt(canvas.recoverRun())
+    await attempt(canvas.requotePending())
+    await canvas.dropPending()
+    expect([canvas.editable, canvas.runs.length, user.account().charges]).toEqual([true, 1, 1])
+  },
+)
+
 test('what the service said of a dropped request does not free the next one of another tab', async () => {
   const { user, service, canvas } = await quoted()
   service.fault({ method: 'POST', path: '*/runs', effect: 'never-arrives' })
@@ -127,14 +144,14 @@ test('what the service said of a dropped request does not free the next one of a
   await attempt(canvas.recoverRun())
   service.fault({ method: 'POST', path: '*/quote', effect: 'refuse' })
   await attempt(canvas.requotePending())
-  canvas.dropPending()
+  await canvas.dropPending()
 
   const other = await openOnlyCanvas(await reloadedApp(user.phone))
   await Promise.all([canvas.prepareRun(), other.preparePartial('concepts', 'NODE_ONLY')])
   service.fault({ method: 'POST', path: '*/partial-runs', effect: 'lose-reply' })
   await attempt(other.confirmRun())
   await canvas.confirmRun()
-  canvas.dropPending()
+  await canvas.dropPending()
   expect(canvas.pending).toEqual(other.pending)
 })
 

@@ -24,8 +24,12 @@ interface QuotedLaunch {
   graphJson: string
 }
 
-/** The service's answers that rule out sending a pending request as it was confirmed. */
-const FINAL_ANSWERS = ['QUOTE_CHANGED', 'CANVAS_DRAFT_CONFLICT']
+/** Failures that an answer of the service has led to. */
+const UNFIT_ANSWERS = ['QUOTE_CHANGED', 'CANVAS_DRAFT_CONFLICT', 'SUBMIT_UNKNOWN']
+
+/** A reply came back without a run. None says that there is no run, only that asking once more may be in vain. */
+const isAnswer = (error: unknown) =>
+  isRefusal(error) || /^HTTP_\d/.test(messageOf(error)) || UNFIT_ANSWERS.includes(messageOf(error))
 
 const isPrice = ({ estimatedCredits, quoteToken }: CanvasQuote) =>
   Number.isSafeInteger(estimatedCredits) && estimatedCredits >= 0 && Boolean(quoteToken)
@@ -96,7 +100,7 @@ export class CanvasLaunch {
       try {
         return await this.#send(record, '', current)
       } catch (error) {
-        if (current()) this.model.pendingVerdict = isRefusal(error) ? 'notAccepted' : 'unknown'
+        if (current()) this.model.pendingVerdict = isAnswer(error) ? 'unnamed' : 'unknown'
         throw error
       }
     })
@@ -110,20 +114,21 @@ export class CanvasLaunch {
         const token = await this.#newToken(record)
         return current() ? await this.#send(record, token, current) : undefined
       } catch (error) {
-        const answered = isRefusal(error) || FINAL_ANSWERS.includes(messageOf(error))
         if (current())
-          model.pendingVerdict = answered && model.pendingVerdict !== 'unknown' ? 'dead' : 'unknown'
+          model.pendingVerdict =
+            isAnswer(error) && model.pendingVerdict !== 'unknown' ? 'hopeless' : 'unknown'
         throw error
       }
     })
   }
 
-  /** Frees a canvas whose request the service neither knows nor will take. */
-  drop() {
+  /** Frees a canvas whose request can't be settled. Its run may exist, so the history is brought up to date. */
+  async drop() {
     const { model } = this
-    if (!model.pending || model.busy || model.pendingVerdict !== 'dead') return
+    if (!model.pending || model.busy || model.pendingVerdict !== 'hopeless') return
     model.drafts.removePending(model.pending)
     model.pending = undefined
+    await model.refreshRuns()
   }
 
   #quote(endpoint: string, request: QuotedLaunch['request']) {

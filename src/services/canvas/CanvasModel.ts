@@ -73,8 +73,8 @@ export class CanvasModel extends Model {
   launchRequested = ''
   quote: CanvasQuote | undefined = undefined
   pending: PendingCanvasRun | undefined = undefined
-  /** What the service has said of the pending request: nothing, that it does not know it, and that it won't take it. */
-  pendingVerdict: 'unknown' | 'notAccepted' | 'dead' = 'unknown'
+  /** What came back for the pending request: nothing yet, no run when it was looked up, nor when it was sent again. */
+  pendingVerdict: 'unknown' | 'unnamed' | 'hopeless' = 'unknown'
 
   runs: CanvasRunSummary[] = []
   /** None while the board shows the latest output of each node. */
@@ -322,6 +322,7 @@ export class CanvasModel extends Model {
 
   loadRun = (runId: RecordId, page?: number) => this.#following.load(runId, page)
   showLaunched = (runId: RecordId, launch: PendingCanvasRun) => this.#following.showLaunched(runId, launch)
+  refreshRuns = () => this.#following.refreshRuns()
   selectItem = (index: number) => this.#following.selectItem(index)
   showMaterials = () => this.#following.showMaterials()
   resume = () => this.#following.resume()

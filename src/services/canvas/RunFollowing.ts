@@ -71,15 +71,21 @@ export class RunFollowing {
     }
     model.runPage = 1
     await this.#unasked(() => this.load(id))
-    await this.#unasked(async () => {
+    if (current()) await this.refreshRuns()
+    this.#schedule()
+  }
+
+  /** Reads again which runs the open canvas has. What was out of date on its board may be up to date now. */
+  refreshRuns() {
+    const { model } = this
+    const current = model.follow()
+    return this.#unasked(async () => {
       const [runs] = await Promise.all([
-        model.library.api<CanvasRunSummary[] | null>(runsPath(canvasId)),
-        // What was out of date may be up to date now.
+        model.library.api<CanvasRunSummary[] | null>(runsPath(model.id)),
         this.#refreshMaterials(),
       ])
       if (current()) model.runs = runs ?? []
     })
-    this.#schedule()
   }
 
   apply() {
