@@ -252,7 +252,9 @@ test('a failed step costs nothing until it is retried, and an erase by hand wait
     balance,
   ])
 
-  await canvas.retryNode(nodeOf(canvas, 'translate').id)
+  service.fault({ method: 'POST', path: '*/retry', effect: 'lose-reply' })
+  await expect(canvas.retryNode(nodeOf(canvas, 'translate').id)).rejects.toThrow()
+  expect(nodeOf(canvas, 'translate').state).not.toBe('FAILED')
   await untilStill(canvas, user)
   const { id, state } = nodeOf(canvas, 'cleanup')
   expect([state, canvas.run!.status]).toEqual(['AWAITING_INPUT', 'RUNNING'])

@@ -128,14 +128,17 @@ export class RunFollowing {
     await this.act(`/canvas/run-nodes/${nodeId}/select`, { indices }, () => this.#refreshMaterials())
   }
 
-  /** Changes the shown run and reads it again. */
+  /** Changes the shown run and reads it again, also after a failure: the service may have done it all the same. */
   async act(path: string, body?: object, afterwards?: () => Promise<void>) {
     const { model } = this
     const { run, busy } = model
     if (busy || !run) return
     await model.whileBusy(async (current) => {
-      await model.library.api(path, 'POST', body)
-      if (current()) await this.load(run.id)
+      try {
+        await model.library.api(path, 'POST', body)
+      } finally {
+        if (current()) await this.#unasked(() => this.load(run.id))
+      }
       if (current()) await afterwards?.()
     })
   }
