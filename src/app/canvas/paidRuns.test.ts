@@ -124,7 +124,7 @@ test.each([
   { effect: 'refuse', code: 500 },
   { effect: 'status', status: 403, message: '<html></html>' },
 ] as const)(
-  'a run whose every check is answered with %o can be dropped, and is in the history',
+  'a run whose every check is answered with %o can be dropped, is in the history, and is not taken for a new one',
   async (fault) => {
     const { user, service, canvas } = await quoted()
     service.fault({ method: 'POST', path: '*/runs', effect: 'lose-reply' })
@@ -134,6 +134,10 @@ test.each([
     await attempt(canvas.requotePending())
     await canvas.dropPending()
     expect([canvas.editable, canvas.runs.length, user.account().charges]).toEqual([true, 1, 1])
+    await canvas.prepareRun()
+    await expect(canvas.confirmRun()).rejects.toThrow('ARRIVED_EARLIER')
+    await canvas.confirmRun()
+    expect([canvas.runs.length, user.account().charges]).toEqual([2, 2])
   },
 )
 

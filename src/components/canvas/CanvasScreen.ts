@@ -20,6 +20,7 @@ const MESSAGE_KEYS: Record<string, string> = {
   'canvas.run.unestimated': 'canvas.run.quoteUnestimated',
 }
 const FLAT_KEYS: Record<string, string> = {
+  ARRIVED_EARLIER: 'canvasRunArrivedEarlier',
   CANVAS_DRAFT_CONFLICT: 'canvasDraftConflict',
   SUBMIT_UNKNOWN: 'agentUnknown',
 }

@@ -1,6 +1,6 @@
 import { deepCopy } from '@/session/jsonValues'
 import { messageOf } from '@/session/messageOf'
-import { isRefusal, taskIdOf } from '@/session/paidSubmission'
+import { arrivedEarlier, isAnswered, isRefusal, taskIdOf } from '@/session/paidSubmission'
 import { workKey } from '@/session/PaidWorks'
 import { partialRunsPath, runsPath } from './CanvasDrafts'
 import type { CanvasModel } from './CanvasModel'
@@ -24,12 +24,17 @@ interface QuotedLaunch {
   graphJson: string
 }
 
+/** Without a token the service starts nothing: it only names the run, if the request has reached it before. */
+const NO_TOKEN = ''
+
 /** Failures that an answer of the service has led to. */
 const UNFIT_ANSWERS = ['QUOTE_CHANGED', 'CANVAS_DRAFT_CONFLICT', 'SUBMIT_UNKNOWN']
 
 /** A reply came back without a run. None says that there is no run, only that asking once more may be in vain. */
-const isAnswer = (error: unknown) =>
-  isRefusal(error) || /^HTTP_\d/.test(messageOf(error)) || UNFIT_ANSWERS.includes(messageOf(error))
+const isAnswer = (error: unknown) => isAnswered(error) || UNFIT_ANSWERS.includes(messageOf(error))
+
+/** What stands for a run among the paid works, which hold small numbers only. */
+const noteOf = (runId: RecordId | undefined) => (runId ? taskIdOf(Number(runId)) || 1 : 0)
 
 const isPrice = ({ estimatedCredits, quoteToken }: CanvasQuote) =>
   Number.isSafeInteger(estimatedCredits) && estimatedCredits >= 0 && Boolean(quoteToken)
@@ -88,17 +93,23 @@ export class CanvasLaunch {
       request: { ...quoted.request, idempotencyKey },
       authorizedCredits: quote.estimatedCredits,
     }
-    paid.sending(work, idempotencyKey)
-    drafts.storePending(record)
-    model.pending = record
-    return model.whileBusy((current) => this.#send(record, quote.quoteToken, current))
+    return model.whileBusy(async (current) => {
+      if (await arrivedEarlier(paid, idempotencyKey, () => this.#findRun(record))) {
+        await model.refreshRuns()
+        throw new Error('ARRIVED_EARLIER')
+      }
+      if (!current()) return undefined
+      paid.sending(work, idempotencyKey)
+      drafts.storePending(record)
+      model.pending = record
+      return this.#send(record, quote.quoteToken, current)
+    })
   }
 
-  /** Without a token the service starts nothing: it only names the run, if the request has reached it before. */
   recover() {
     return this.#withPending(async (record, current) => {
       try {
-        return await this.#send(record, '', current)
+        return await this.#send(record, NO_TOKEN, current)
       } catch (error) {
         if (current()) this.model.pendingVerdict = isAnswer(error) ? 'unnamed' : 'unknown'
         throw error
@@ -161,13 +172,26 @@ export class CanvasLaunch {
     return quote.quoteToken
   }
 
+  /** The run of a request that may have been sent; 0 when the service names none. */
+  async #findRun(record: PendingCanvasRun) {
+    try {
+      return noteOf((await this.#post(record, NO_TOKEN))?.runId)
+    } catch (error) {
+      if (isRefusal(error)) return 0
+      throw error
+    }
+  }
+
+  #post({ endpoint, request }: PendingCanvasRun, quoteToken: string) {
+    return this.model.library.api<{ runId?: RecordId } | null>(endpoint, 'POST', { ...request, quoteToken })
+  }
+
   async #send(record: PendingCanvasRun, quoteToken: string, current: () => boolean) {
     const { model } = this
-    const body = { ...record.request, quoteToken }
-    const reply = await model.library.api<{ runId?: RecordId } | null>(record.endpoint, 'POST', body)
+    const reply = await this.#post(record, quoteToken)
     if (!current()) return undefined
     if (!reply?.runId) throw new Error('SUBMIT_UNKNOWN')
-    model.library.paid.accepted(record.request.idempotencyKey, taskIdOf(Number(reply.runId)) || 1)
+    model.library.paid.accepted(record.request.idempotencyKey, noteOf(reply.runId))
     model.drafts.removePending(record)
     model.pending = undefined
     await model.showLaunched(reply.runId, record)
