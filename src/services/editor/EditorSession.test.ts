@@ -158,6 +158,7 @@ describe.each(KINDS)('a project %s', (_, sample) => {
     editor.text(0, 'target', 'Saved after all.')
     editor.split(1, 'Today, '.length)
     editor.change(({ config }) => (config.frame.y = 0.4321))
+    editor.change(({ bgm }) => Object.values(bgm).forEach((block) => (block.volume = 0.5)))
     service.fault({ method: 'PUT', path: '*', effect: 'lose-reply' })
     await expect(editor.save()).rejects.toThrow()
     const after = await reopened()

@@ -90,6 +90,16 @@ describe.each([
   })
 })
 
+test('a split keeps its dub when fields that the row lacked are null by now', async () => {
+  const { editor, reopened } = await testEditor({ rows: 3 })
+  const rows = JSON.parse(JSON.stringify(editor.project!.rows, (_, value) => value ?? undefined))
+  editor.showSaved({ ...editor.project!, rows })
+  editor.split(1, 3)
+  const later = await reopened()
+  later.restoreDraft()
+  expect([targetTexts(later), later.pendingAudioIndices]).toEqual([targetTexts(editor), []])
+})
+
 test('the drafts of two tabs both outlast a reload', async () => {
   const { first, second, reopened, drafts } = await twoTabs({ rows: 2 })
   first.text(0, 'target', 'Mine.')

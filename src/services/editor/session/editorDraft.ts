@@ -10,6 +10,7 @@ import {
   type EditableParts,
   type TaskChoices,
 } from './projectVersions'
+import { sameContent } from './sameContent'
 
 /** Unsaved edits, as the device keeps them. */
 export interface EditorDraft {
@@ -37,12 +38,12 @@ export function withDraft(project: EditorProject, { body, task }: EditorDraft): 
 }
 
 export const showsTheSame = (first: EditorProject, second: EditorProject) =>
-  outlineOf(first) === outlineOf(second)
+  sameContent(outlineOf(first), outlineOf(second))
 
 /** What a user can edit, without the links and roundings that a save changes. */
 function outlineOf(project: EditorProject) {
   const { rows, tracks, bgm, clips, overlays, composite, width, height } = project
-  return JSON.stringify([
+  return [
     rows.map((row) => [
       row.originalText,
       row.targetText,
@@ -57,5 +58,5 @@ function outlineOf(project: EditorProject) {
     ]),
     loadSubtitleConfig(JSON.stringify(savedSubtitleConfig(project)), width, height),
     [bgm, clips, overlays, composite],
-  ])
+  ]
 }

@@ -5,14 +5,7 @@ import { editRowText } from '../rowText'
 import { loadSubtitleConfig } from '../subtitleConfig'
 import type { EditorDraft } from './editorDraft'
 import { taskChoices } from './projectVersions'
-
-/** A save may give the fields back in another order. */
-const inOrder = (_: string, value: unknown) =>
-  value instanceof Object && !Array.isArray(value)
-    ? Object.fromEntries(Object.entries(value).toSorted(([first], [second]) => (first < second ? -1 : 1)))
-    : value
-const same = (first: unknown, second: unknown) =>
-  JSON.stringify(first, inOrder) === JSON.stringify(second, inOrder)
+import { sameContent } from './sameContent'
 
 /**
  * Makes a draft's edits again in a project that has changed since. What the draft did not touch stays as it is now;
@@ -43,7 +36,7 @@ export function mergeDraft(project: EditorProject, draft: EditorDraft) {
 /** Writes into `target` the fields in which `after` differs from `before`. */
 function carryChanges<Fields extends object>(target: Fields, before: Fields, after: Fields) {
   for (const field of Object.keys({ ...before, ...after }) as (keyof Fields)[]) {
-    if (same(before[field], after[field])) continue
+    if (sameContent(before[field], after[field])) continue
     if (after[field] === undefined) delete target[field]
     else target[field] = after[field]
   }
@@ -66,14 +59,16 @@ function mergeRows(project: EditorProject, baseRows: SubtitleRow[], draftRows: S
   const rows = underEarlierKeys(project.rows, before)
   // Links and offsets into what has changed since would point at other words or older audio.
   const outdated = new Set(
-    [...before].filter(([key, row]) => !same(row, rows.get(key))).flatMap(([key, row]) => tiesOf(key, row)),
+    [...before]
+      .filter(([key, row]) => !sameContent(row, rows.get(key)))
+      .flatMap(([key, row]) => tiesOf(key, row)),
   )
   const retyped = new Map<string, [SubtitleRow, SubtitleRow]>()
   const added = [...after.keys()].some((key) => !rows.has(key))
   for (const key of before.keys()) if (!after.has(key)) rows.delete(key)
   for (const [key, row] of after) {
     const old = before.get(key)
-    if (same(old, row)) continue
+    if (sameContent(old, row)) continue
     if (!tiesOf(key, row).some((tie) => outdated.has(tie))) rows.set(key, row)
     else if (old && rows.has(key)) retyped.set(key, [old, row])
     // A row that is gone comes back only for its words: one that was merged away would be dubbed and paid twice.
