@@ -8,8 +8,8 @@ export interface SessionCredential {
 export interface TaskStatus {
   id: number
   status: number
-  progress?: number
-  errorMessage?: string
+  progress?: number | null
+  errorMessage?: string | null
 }
 
 /** How the result of a task may be fetched. */
@@ -26,11 +26,11 @@ export interface DownloadPlan {
 export interface FailureInfo {
   code: string
   message: string
-  category?: string
+  category?: string | null
   retryable: boolean
-  userActionRequired?: boolean
-  specificMessage?: boolean
-  messageEn?: string
+  userActionRequired?: boolean | null
+  specificMessage?: boolean | null
+  messageEn?: string | null
 }
 
 export interface FailureFields {

@@ -88,11 +88,11 @@ export class GenerationView extends Model {
     return this.text(key) === key ? model.displayName : this.text(key)
   }
 
-  seconds(duration: number | undefined) {
+  seconds(duration?: number | null) {
     return duration ? this.text('videoGeneration.durationSeconds', { n: duration }) : ''
   }
 
-  ratioName(ratio: string | undefined) {
+  ratioName(ratio?: string | null) {
     return !ratio || ratio === 'adaptive' ? this.text('videoGeneration.aspectRatioAdaptive') : ratio
   }
 

@@ -7,7 +7,7 @@ export type PlanCategory = 'monthly' | 'yearly' | 'pointsPackages' | 'timbrePack
 
 /** A plan or a pack on sale. */
 export interface PlanSpec {
-  category?: PlanCategory
+  category?: PlanCategory | null
   specCode: string
   specLevel: number
   name: string
@@ -21,8 +21,8 @@ export interface PlanSpec {
   /** Days. */
   effectiveDuration: number
   /** Absent counts as true. */
-  canBuy?: boolean
-  userCurrentSpec?: boolean
+  canBuy?: boolean | null
+  userCurrentSpec?: boolean | null
 }
 
 export type PlanCatalog = Partial<Record<PlanCategory, PlanSpec[]>>

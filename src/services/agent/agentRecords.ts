@@ -3,7 +3,7 @@ import { jsonObjectOrEmpty, type JsonObject } from '@/session/jsonValues'
 export interface AgentConversation {
   conversationId: string
   title: string
-  projectId?: number
+  projectId?: number | null
   updatedAt: string
 }
 

@@ -2,15 +2,15 @@ import type { SpeechInput } from '@/session/pendingSpeech'
 
 export interface AvatarConfig {
   enabled: boolean
-  minDurationSeconds?: number
-  maxDurationSeconds?: number
+  minDurationSeconds?: number | null
+  maxDurationSeconds?: number | null
   /** Each as "W:H", in the order in which they are offered. */
   aspectRatios: string[]
-  maxAudioSizeMB?: number
-  maxTextCharacters?: number
-  maxPromptCharacters?: number
+  maxAudioSizeMB?: number | null
+  maxTextCharacters?: number | null
+  maxPromptCharacters?: number | null
   /** The instruction that applies when the user gives none, by locale. */
-  defaultPrompts?: Record<string, string>
+  defaultPrompts?: Record<string, string> | null
 }
 
 /** What the price of a video depends on; an id is 0 while its asset is missing. */

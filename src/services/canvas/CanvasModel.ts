@@ -246,7 +246,7 @@ export class CanvasModel extends Model {
   }
 
   setGraph(graph: Partial<CanvasGraph>) {
-    this.schemaVersion = graph.schemaVersion
+    this.schemaVersion = graph.schemaVersion ?? undefined
     Object.assign(this, graphToBoard(loadGraph(graph)))
   }
 

@@ -22,9 +22,10 @@ export function graphToBoard({ nodes, edges }: Partial<CanvasGraph>): Board {
         position: { x: x ?? 60 + 240 * index, y: y ?? 120 },
         data: {
           kind,
-          capability,
-          intent,
-          labelKey,
+          // A graph from the service has null for what a node lacks; the board's own has nothing there.
+          capability: capability ?? undefined,
+          intent: intent ?? undefined,
+          labelKey: labelKey ?? undefined,
           params: { ...params },
           resource: resource ? { ...resource, assetIds: [...(resource.assetIds ?? [])] } : undefined,
         },
@@ -35,7 +36,7 @@ export function graphToBoard({ nodes, edges }: Partial<CanvasGraph>): Board {
       source: from,
       sourceHandle: fromPort || DEFAULT_OUTPUT_PORT,
       target: to,
-      targetHandle: toPort,
+      targetHandle: toPort ?? undefined,
     })),
   }
 }

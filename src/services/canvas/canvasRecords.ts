@@ -101,33 +101,33 @@ export interface Board {
 export interface InputPort {
   key: string
   mediaTypes: string[]
-  maxCount?: number
-  required?: boolean
-  resourceOnly?: boolean
+  maxCount?: number | null
+  required?: boolean | null
+  resourceOnly?: boolean | null
   /** The task argument that the port feeds: "assetId" is the main input, "referenceAssetIds" gathers several. */
-  argumentKey?: string
+  argumentKey?: string | null
   /** Another name of that argument. */
-  taskKey?: string
+  taskKey?: string | null
 }
 
 export interface ParamSchema {
-  type?: string
-  enum?: unknown[]
-  minimum?: number
-  maximum?: number
+  type?: string | null
+  enum?: unknown[] | null
+  minimum?: number | null
+  maximum?: number | null
 }
 
 /** One of the service's steps. */
 export interface CatalogEntry {
   capability: string
-  intents?: { key: string; inputPorts?: InputPort[] }[]
-  inputPorts?: InputPort[]
+  intents?: { key: string; inputPorts?: InputPort[] }[] | null
+  inputPorts?: InputPort[] | null
   /** The first media type is what the step produces. */
-  outputPort?: { mediaTypes: string[] }
+  outputPort?: { mediaTypes: string[] } | null
   inputSchema?: { properties?: Record<string, ParamSchema | null> }
-  requiredKeys?: string[]
+  requiredKeys?: string[] | null
   /** Credits for one image, by model and resolution. */
-  imageResolutionCredits?: Record<string, Record<string, number>>
+  imageResolutionCredits?: Record<string, Record<string, number>> | null
 }
 
 export type CatalogByKey = ReadonlyMap<string, CatalogEntry>
@@ -163,8 +163,8 @@ export type CanvasNodeState =
 export interface CanvasSummary {
   id: RecordId
   name: string
-  fromAgent?: boolean
-  updateTime?: string
+  fromAgent?: boolean | null
+  updateTime?: string | null
   latestRunStatus?: CanvasRunStatus | null
   latestRunCoverUrl?: string | null
 }
@@ -179,9 +179,9 @@ export interface CanvasRecord {
 
 export interface CanvasArtifact {
   index: number
-  name?: string
+  name?: string | null
   mediaKind: string
-  coverUrl?: string
+  coverUrl?: string | null
 }
 
 /** What a step has done so far. */
@@ -191,11 +191,11 @@ interface NodeOutput {
   failureInfo?: FailureInfo | null
   taskId?: number | null
   /** Taken over from an earlier run. */
-  reused?: boolean
+  reused?: boolean | null
   detectedLang?: string | null
   /** From 0 to 1. */
   detectedLangProbability?: number | null
-  detectedLangLowConfidence?: boolean
+  detectedLangLowConfidence?: boolean | null
   images?: { index: number; url: string }[] | null
   selectedIndex?: number | null
   selectedIndices?: number[] | null
@@ -203,14 +203,14 @@ interface NodeOutput {
   mediaUrl?: string | null
   coverUrl?: string | null
   /** A new batch can be generated. */
-  regeneratable?: boolean
+  regeneratable?: boolean | null
   artifacts?: CanvasArtifact[] | null
 }
 
 export interface CanvasRunNode extends NodeOutput {
   id: RecordId
   nodeKey: string
-  capability?: string
+  capability?: string | null
 }
 
 /** One pass through the graph: one input asset in one language. */
@@ -225,7 +225,7 @@ export interface CanvasRunItem {
 export interface CanvasRunSummary {
   id: RecordId
   status: CanvasRunStatus
-  createTime?: string
+  createTime?: string | null
   totalNodes: number
   finishedNodes: number
   errorSummary?: string | null
@@ -237,15 +237,15 @@ export interface CanvasRun extends CanvasRunSummary {
   /** The graph that the run executes, as text. */
   graphJson?: string | null
   /** The items of all pages. */
-  detailTotalInputs?: number
-  items?: CanvasRunItem[]
+  detailTotalInputs?: number | null
+  items?: CanvasRunItem[] | null
 }
 
 /** The latest output of a node, from whichever run made it. */
 export interface MaterialNode extends CanvasRunNode {
-  runId?: RecordId
+  runId?: RecordId | null
   /** Something upstream has changed since. */
-  stale?: boolean
+  stale?: boolean | null
 }
 
 export interface CanvasMaterials {

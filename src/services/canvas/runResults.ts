@@ -23,7 +23,7 @@ export const runInputCount = (run?: CanvasRun) => run?.detailTotalInputs ?? run?
 export function mergeRunItem(
   data: BoardNodeData,
   { id, nodeKey, capability, ...output }: CanvasRunNode,
-  options: { reused?: boolean; stale?: boolean } = {},
+  options: { reused?: boolean; stale?: boolean | null } = {},
 ): BoardNodeData {
   return {
     ...output,

@@ -28,13 +28,13 @@ export function alignDisplayCuesToWindow(cues: DisplayCue[], startMs: number, en
 }
 
 /** The pieces of the original subtitle, while they still spell its text. An empty list hides it. */
-export function resolveOriginalDisplayCues(cues: DisplayCue[] | undefined, text: string) {
+export function resolveOriginalDisplayCues(cues: SubtitleRow['originalDisplayCues'], text: string) {
   return cues && (cues.length === 0 || spell(linesOf(cues), text)) ? cues : undefined
 }
 
 /** The pieces of the translation within the row's times, while they are sound and still spell its text. */
 export function resolveTargetDisplayCues(
-  cues: DisplayCue[] | undefined,
+  cues: SubtitleRow['targetDisplayCues'],
   text: string,
   bg: number,
   eg: number,

@@ -6,8 +6,8 @@ export interface SrtItem {
   originalText?: { text?: string | string[] }
   targetText?: { text?: string | string[] }
   timeRange?: TimeRange
-  originalDisplayCues?: DisplayCue[]
-  targetDisplayCues?: DisplayCue[]
+  originalDisplayCues?: DisplayCue[] | null
+  targetDisplayCues?: DisplayCue[] | null
   /** The text that `targetDisplayCues` were made for. */
   targetDisplayText?: string
 }

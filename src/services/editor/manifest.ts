@@ -10,14 +10,14 @@ export interface TranslationUnit {
   translationUnitId: string
   translatedText: string
   sourceUnitIds: string[]
-  revision?: number
+  revision?: number | null
 }
 
 /** A slice of a unit's text in UTF-16 code units; all of it without offsets. */
 export interface TextRef {
   entityId: string
-  charStart?: number
-  charEnd?: number
+  charStart?: number | null
+  charEnd?: number | null
 }
 
 /** A subtitle row as the service sees it. */
@@ -25,7 +25,7 @@ export interface ManifestCue {
   cueId: string
   sourceRefs: TextRef[]
   translationRefs: TextRef[]
-  timingUserEdited?: boolean
+  timingUserEdited?: boolean | null
 }
 
 /** Where a translation is spoken within its run's audio. */
@@ -49,11 +49,11 @@ export interface AudioRun {
   uniformSpeed: number
   /** The natural length of the audio. */
   masterDurationMs: number
-  manualPlacement?: boolean
+  manualPlacement?: boolean | null
   /** Changes whenever the run was voiced again. */
   runStateHash: string
   /** JSON of one voice record or a list of them, each naming its voice by `timbreId`, `timbre` or `voiceId`. */
-  voiceConfigSnapshot?: string | object
+  voiceConfigSnapshot?: string | object | null
 }
 
 export interface RunPlacement {
@@ -68,10 +68,10 @@ export interface RunPlacement {
 export interface FitRecord {
   lifecycle: 'FINALIZED' | 'DIRTY' | 'ACTION_PENDING'
   /** "SOLVED" once decided. */
-  decisionStatus?: string
+  decisionStatus?: string | null
   /** JSON of `{ placements: RunPlacement[] }`. */
-  placementOutcomeJson?: string
-  actionPayloadJson?: string
+  placementOutcomeJson?: string | null
+  actionPayloadJson?: string | null
 }
 
 /** The service's dubbing plan. The editor never changes it: a new one comes with every reload. */
@@ -81,10 +81,10 @@ export interface ManifestV2 {
   /** Goes back with every change, beside the digest, so that the service can refuse a stale one. */
   projectRevision: number
   manifestSha256: string
-  placementPolicy?: string
-  placementPolicyVersion?: string
+  placementPolicy?: string | null
+  placementPolicyVersion?: string | null
   /** Required from schema 3 on. */
-  fitRecord?: FitRecord
+  fitRecord?: FitRecord | null
   sourceUnits: SourceUnit[]
   translationUnits: TranslationUnit[]
   subtitleCues: ManifestCue[]

@@ -1,4 +1,4 @@
-import type { FitRecord, ManifestV2, TextRef } from './manifest'
+import type { ManifestV2, TextRef } from './manifest'
 import type { AudioBlocks, SubtitleRow } from './project'
 
 interface SavedProjection {
@@ -29,7 +29,7 @@ export function assertManifestCompatibilityProjection({
   checkBlocks(manifest, tracks)
 }
 
-function checkFit(fit: FitRecord | undefined) {
+function checkFit(fit: ManifestV2['fitRecord']) {
   check(fit, 'fit state is missing')
   const { lifecycle, decisionStatus, placementOutcomeJson, actionPayloadJson } = fit
   const solved = decisionStatus === 'SOLVED'
@@ -87,7 +87,7 @@ function check(holds: unknown, fault: string): asserts holds {
 
 const unitIdsOf = (refs: TextRef[]) => refs.map((ref) => ref.entityId)
 
-function sameSet(first: string[] | undefined, second: string[]) {
+function sameSet(first: string[] | null | undefined, second: string[]) {
   const ids = new Set(first)
   return ids.size === new Set(second).size && second.every((id) => ids.has(id))
 }

@@ -35,25 +35,25 @@ export interface DisplayCue {
 
 /** Who a row is, and what voices it. */
 export interface CueMeta {
-  cueId?: string
-  subtitleEventId?: string
+  cueId?: string | null
+  subtitleEventId?: string | null
   /** The older id, which stands in for a missing `cueId`. */
-  segmentId?: string
-  sourceUnitIds?: string[]
-  translationUnitIds?: string[]
-  audioRunIds?: string[]
-  audioBindingIds?: string[]
+  segmentId?: string | null
+  sourceUnitIds?: string[] | null
+  translationUnitIds?: string[] | null
+  audioRunIds?: string[] | null
+  audioBindingIds?: string[] | null
   /** Legacy: file ids of the blocks that voice the row. */
-  relatedDestTrackS3Ids?: number[]
-  relatedTrackS3Ids?: number[]
+  relatedDestTrackS3Ids?: number[] | null
+  relatedTrackS3Ids?: number[] | null
   /** Legacy: keys of the blocks that voice the row. */
-  relatedTrackIds?: string[]
+  relatedTrackIds?: string[] | null
   /** The user set the times, so they no longer follow the voice. */
-  timingUserEdited?: boolean
-  manualCreated?: boolean
-  timingGroupId?: string
-  timingGroupIndex?: number
-  timingGroupSize?: number
+  timingUserEdited?: boolean | null
+  manualCreated?: boolean | null
+  timingGroupId?: string | null
+  timingGroupIndex?: number | null
+  timingGroupSize?: number | null
 }
 
 /** One subtitle with its two texts. Fields that the editor does not know go back to the service as they came. */
@@ -64,37 +64,37 @@ export interface SubtitleRow extends CueMeta {
   originalText: string
   targetText: string
   /** The text that the row's voice was made from. */
-  ttsText?: string
-  originalParts?: TextPart[]
-  targetParts?: TextPart[]
+  ttsText?: string | null
+  originalParts?: TextPart[] | null
+  targetParts?: TextPart[] | null
   /** The speaker's number. */
-  role?: number
+  role?: number | null
   /** The voice's id; empty for the task's voice. */
-  timbre?: VoiceId
-  timbreName?: string
-  timbreNameEn?: string
+  timbre?: VoiceId | null
+  timbreName?: string | null
+  timbreNameEn?: string | null
   /** Legacy: file id of the row's own voice. */
-  destTrackS3Id?: number
+  destTrackS3Id?: number | null
   /** The row came out of a split or a merge. */
-  structureEdited?: boolean
+  structureEdited?: boolean | null
   /** Line breaks of the target text; they count only while they spell that text. */
-  displayLines?: string[]
+  displayLines?: string[] | null
   /** The older form of `displayLines`. */
-  displayCues?: DisplayCue[]
-  targetDisplayCues?: DisplayCue[]
+  displayCues?: DisplayCue[] | null
+  targetDisplayCues?: DisplayCue[] | null
   /** An empty list hides the original subtitle. */
-  originalDisplayCues?: DisplayCue[]
+  originalDisplayCues?: DisplayCue[] | null
 }
 
 export interface AudioRunMeta {
-  audioRunId?: string
-  bindingIds?: string[]
-  assetSha256?: string
-  dubUnitId?: string
-  relatedSubtitleEventIds?: string[]
-  translationUnitIds?: string[]
+  audioRunId?: string | null
+  bindingIds?: string[] | null
+  assetSha256?: string | null
+  dubUnitId?: string | null
+  relatedSubtitleEventIds?: string[] | null
+  translationUnitIds?: string[] | null
   /** The `cueId`s of the rows that the block voices. */
-  relatedSegmentIds?: string[]
+  relatedSegmentIds?: string[] | null
 }
 
 /** One audio file on the timeline. Times are ms and may carry fractions. */
@@ -103,36 +103,36 @@ export interface AudioBlock extends AudioRunMeta {
   bg: number
   eg: number
   /** The audio's file id; older blocks name it in `segments`. */
-  destTrackS3Id?: number
-  segments?: { segmentS3Id?: Numeric }[]
+  destTrackS3Id?: number | null
+  segments?: { segmentS3Id?: Numeric }[] | null
   /** Where it starts on the timeline; `bg` when absent. */
-  startPlayingTime?: number
+  startPlayingTime?: number | null
   /** How long it occupies the timeline. */
-  playingDuration?: number
+  playingDuration?: number | null
   /** The natural length of the file. */
-  ttsDuration?: number
+  ttsDuration?: number | null
   /** The part of the file that plays; all of it when absent. */
-  sourceStart?: number
-  sourceEnd?: number
+  sourceStart?: number | null
+  sourceEnd?: number | null
   /** Natural length over played length. */
-  renderSpeed?: number
+  renderSpeed?: number | null
   /** The rate that the voice was synthesised at. */
-  ttsSpeed?: number
-  ttsText?: string
+  ttsSpeed?: number | null
+  ttsText?: string | null
   /** Gain from 0 to 2; 1 when absent. */
-  volume?: number
-  fadeInDuration?: number
-  fadeOutDuration?: number
+  volume?: number | null
+  fadeInDuration?: number | null
+  fadeOutDuration?: number | null
   /** The source speech that it dubs; edits never move it. */
-  sourceBg?: number
-  sourceEg?: number
-  actualPlacementMode?: string
-  placementPolicyVersion?: string
+  sourceBg?: number | null
+  sourceEg?: number | null
+  actualPlacementMode?: string | null
+  placementPolicyVersion?: string | null
   /** The user moved it or changed its speed. */
-  placementUserEdited?: boolean
+  placementUserEdited?: boolean | null
   /** Legacy: the synthesis run that made it. */
-  groupId?: string
-  children?: unknown[]
+  groupId?: string | null
+  children?: unknown[] | null
 }
 
 /** Blocks by a key that stays the same for a block's life. */
@@ -185,21 +185,21 @@ export interface EditorTask {
   /** 1 is finished. */
   status: Numeric
   /** 1 when the output is the lip-synced video. */
-  needLipSync?: Numeric
-  lipSyncVisualS3Id?: Numeric
+  needLipSync?: Numeric | null
+  lipSyncVisualS3Id?: Numeric | null
   /** The processed video. */
-  anFileS3Id?: Numeric
-  originalFileS3Id?: Numeric
-  sourceDurationMs?: Numeric
+  anFileS3Id?: Numeric | null
+  originalFileS3Id?: Numeric | null
+  sourceDurationMs?: Numeric | null
   /** Seconds; stands in for a missing `sourceDurationMs`. */
-  timeSpan?: Numeric
-  outputDurationMs?: Numeric
+  timeSpan?: Numeric | null
+  outputDurationMs?: Numeric | null
   subtitleInfo?: JsonField
   /** The recognised and the translated lines of a subtitle-only task, paired by position. */
   originalRtasrInfo?: JsonField
   destRtasrInfo?: JsonField
   editorManifestV2?: JsonField
-  editorManifestStaleAudio?: boolean
+  editorManifestStaleAudio?: boolean | null
   destTrackInfo?: JsonField
   bgmMapInfo?: JsonField
   videoClipInfo?: JsonField
@@ -211,59 +211,59 @@ export interface EditorTask {
   /** A `MediaProbe`. */
   mediaInnerParam?: JsonField
   /** The voice's id; "VOICE_CLONE" or empty when no single voice applies. */
-  timbre?: VoiceId
-  timbreName?: string
-  timbreNameEn?: string
+  timbre?: VoiceId | null
+  timbreName?: string | null
+  timbreNameEn?: string | null
   singleSliceType?: unknown
-  originalLang?: string
-  translateOriginLang?: string
-  destLang?: string
-  detectedLang?: string
+  originalLang?: string | null
+  translateOriginLang?: string | null
+  destLang?: string | null
+  detectedLang?: string | null
   /** The output is longer than the source, and `tailVisualMode` says what fills the rest. */
-  tailExtended?: boolean
-  tailVisualMode?: string
+  tailExtended?: boolean | null
+  tailVisualMode?: string | null
   /** Source time of the frozen frame, in ms. */
-  tailFreezeFramePts?: Numeric
+  tailFreezeFramePts?: Numeric | null
   /** The source range that a held tail repeats, in ms. */
-  tailVisualSourceBgMs?: Numeric
-  tailVisualSourceEgMs?: Numeric
-  tailTransitionMs?: Numeric
+  tailVisualSourceBgMs?: Numeric | null
+  tailVisualSourceEgMs?: Numeric | null
+  tailTransitionMs?: Numeric | null
   /** The service's placement revision of a legacy timeline. */
   renderTimelineRevision?: unknown
   renderTimelinePlanSha256?: unknown
-  assetName?: string
+  assetName?: string | null
 }
 
 export interface RecognitionSegment {
   bg: number
   eg: number
-  result?: string
+  result?: string | null
 }
 
 /** What the processing found out about the media. */
 export interface WavInfo {
-  videoWidth?: number
-  videoHeight?: number
+  videoWidth?: number | null
+  videoHeight?: number | null
   /** Below -50 the original background counts as muted. */
-  backgroundMp3Volume?: number
-  backgroundMp3S3Id?: number
-  originBackgroundWavS3Id?: number
+  backgroundMp3Volume?: number | null
+  backgroundMp3S3Id?: number | null
+  originBackgroundWavS3Id?: number | null
 }
 
 export interface MediaStream {
-  codec_type?: string
-  codec_name?: string
-  width?: number
-  height?: number
+  codec_type?: string | null
+  codec_name?: string | null
+  width?: number | null
+  height?: number | null
   /** Frames a second, as "n/d". */
-  avg_frame_rate?: string
-  r_frame_rate?: string
+  avg_frame_rate?: string | null
+  r_frame_rate?: string | null
   /** Bits a second. */
-  bit_rate?: number | string
+  bit_rate?: number | string | null
 }
 
 export interface MediaProbe {
-  streams?: MediaStream[]
+  streams?: MediaStream[] | null
 }
 
 /** The editable copy of a task: plain data that survives a round trip through JSON. */

@@ -1,5 +1,5 @@
 import { OUTSIDE_MODELS } from './outsideModels'
-import type { GenerationForm, ImageRates, VideoRates } from './records'
+import type { GenerationForm, GenerationModel, ImageRates, VideoRates } from './records'
 import { totalSeconds } from './referenceRules'
 
 interface RateTables {
@@ -37,12 +37,12 @@ function videoCredits(form: GenerationForm, { rates, inputRates }: RateTables) {
   return Math.ceil((rate * (duration + billedReferenceSeconds(provider, referenceSeconds))) / RATE_SECONDS)
 }
 
-function rateSuffix(provider: string | undefined, duration: number, referenceSeconds: number) {
+function rateSuffix(provider: GenerationModel['provider'], duration: number, referenceSeconds: number) {
   if (provider === providers.videoInputRate && referenceSeconds > 0) return '_video_input'
   return provider === providers.ratePerDuration ? `_${duration}s` : ''
 }
 
-function billedReferenceSeconds(provider: string | undefined, seconds: number) {
+function billedReferenceSeconds(provider: GenerationModel['provider'], seconds: number) {
   if (!(seconds > 0)) return 0
   if (provider === providers.videoInputRate) return Math.max(LEAST_REFERENCE_SECONDS, seconds)
   return provider === providers.referenceSeconds ? seconds : 0

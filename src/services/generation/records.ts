@@ -16,30 +16,30 @@ export interface GenerationModel {
   code: string
   displayName: string
   /** The model's family, which decides how it is billed. */
-  provider?: string
+  provider?: string | null
   /** Video: "fast", "standard" or "premium". */
-  tier?: string
-  description?: string
+  tier?: string | null
+  description?: string | null
   /** Among "t2v" (from text), "i2v" (from references) and "edit". */
-  modes?: string[]
+  modes?: string[] | null
   /** Image. */
-  resolutions?: string[]
-  defaultResolution?: string
-  defaultImageCount?: number
+  resolutions?: string[] | null
+  defaultResolution?: string | null
+  defaultImageCount?: number | null
   /** Images of one request; 1 when absent. */
-  maxImages?: number
+  maxImages?: number | null
   /** Video: the lengths in seconds that each resolution offers. */
-  resolutionOptions?: { resolution: string; durations: number[] }[]
-  aspectRatios?: string[]
-  referenceModes?: ReferenceMode[]
-  promptMaxChars?: number
-  maxReferenceImages?: number
-  defaultForTextToVideo?: boolean
-  defaultForImageToVideo?: boolean
-  defaultForVideoEditing?: boolean
-  aspectRatioFollowsFirstFrame?: boolean
+  resolutionOptions?: { resolution: string; durations: number[] }[] | null
+  aspectRatios?: string[] | null
+  referenceModes?: ReferenceMode[] | null
+  promptMaxChars?: number | null
+  maxReferenceImages?: number | null
+  defaultForTextToVideo?: boolean | null
+  defaultForImageToVideo?: boolean | null
+  defaultForVideoEditing?: boolean | null
+  aspectRatioFollowsFirstFrame?: boolean | null
   /** Optional fields of a task that the model understands. */
-  supportedOptionalParams?: string[]
+  supportedOptionalParams?: string[] | null
 }
 
 /** Credits for one image, by model code and resolution. */
@@ -57,8 +57,8 @@ export interface ImageCatalogue {
 
 export interface VideoCatalogue {
   tiers: { tier: string; models: GenerationModel[] }[]
-  rates?: VideoRates
-  inputVideoRates?: VideoRates
+  rates?: VideoRates | null
+  inputVideoRates?: VideoRates | null
 }
 
 /** What the service is asked to generate. */
@@ -92,8 +92,15 @@ export interface GeneratedImage {
   fileName?: string | null
 }
 
+/** What a work was once asked for. The service has null for what the task did not say. */
+export type PastTask = {
+  [Field in keyof GenerationTask]:
+    | GenerationTask[Field]
+    | (undefined extends GenerationTask[Field] ? null : never)
+}
+
 /** One row of the history. */
-export interface GenerationRecord extends GenerationTask {
+export interface GenerationRecord extends PastTask {
   taskId: number
   /** 0 running, 1 succeeded, 2 failed. */
   status: number

@@ -4,11 +4,11 @@ import type { AssetRecord } from '@/session/records'
 import { isId } from '@/session/valueChecks'
 import type { GenerationStore } from './GenerationStore'
 import { maxCount } from './modelRules'
-import type { GenerationTask } from './records'
+import type { GenerationTask, PastTask } from './records'
 import { imageUrls } from './references'
 
 /** The assets that a task was made with, each once. */
-function assetIdsOf(task: GenerationTask) {
+function assetIdsOf(task: PastTask) {
   const ids = [task.refImageAssetId, task.endFrameAssetId, ...referenceIdsOf(task)]
   return [...new Set(ids)].filter(isId)
 }
@@ -30,7 +30,7 @@ export function refillFromPending(form: GenerationStore, tasks: GenerationTask[]
 }
 
 /** Puts an earlier generation back into the form, unless the user changes the form meanwhile. */
-export async function reuse(form: GenerationStore, task: GenerationTask) {
+export async function reuse(form: GenerationStore, task: PastTask) {
   const { library } = form
   if (form.busy || form.reusing || form.media.busy || form.pending) throw new Error('BUSY')
   if (!form.models.some(({ code }) => code === task.genModel)) throw new Error('INVALID_MODEL_SETTINGS')
@@ -60,9 +60,9 @@ async function stillThere(library: AccountLibrary, id: number) {
   }
 }
 
-function refillFromRecord(form: GenerationStore, task: GenerationTask, assets: AssetRecord[]) {
+function refillFromRecord(form: GenerationStore, task: PastTask, assets: AssetRecord[]) {
   const isImage = form.kind === 'image'
-  const asset = (id: number | undefined) => assets.find((candidate) => candidate.id === id)
+  const asset = (id?: number | null) => assets.find((candidate) => candidate.id === id)
   form.mode = isImage ? 1 : (task.genMode ?? (assetIdsOf(task).length ? 1 : 0))
   form.selectModel(task.genModel)
   form.prompt = task.prompt
@@ -77,10 +77,10 @@ function refillFromRecord(form: GenerationStore, task: GenerationTask, assets: A
   form.references = referenceIdsOf(task).flatMap((id) => asset(id) ?? [])
 }
 
-function referenceIdsOf(task: GenerationTask) {
+function referenceIdsOf(task: PastTask) {
   return task.referenceAssetIds ?? task.elementImageAssetIds ?? []
 }
 
-function referenceModeOf({ referenceAssetIds }: GenerationTask) {
+function referenceModeOf({ referenceAssetIds }: PastTask) {
   return Array.isArray(referenceAssetIds) && referenceAssetIds.length ? 'omni' : 'first_last'
 }

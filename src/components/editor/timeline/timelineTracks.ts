@@ -34,7 +34,7 @@ function audioItems(blocks: AudioBlocks, rangeOf: (block: AudioBlock) => TimeRan
   return Object.entries(blocks).map(([key, block], index) => item(key, index, rangeOf(block), block.ttsText))
 }
 
-function item(key: string, index: number, [start, end]: TimeRange, label?: string): TimelineItem {
+function item(key: string, index: number, [start, end]: TimeRange, label?: string | null): TimelineItem {
   return { key, index, start, end, label: label ?? '' }
 }
 

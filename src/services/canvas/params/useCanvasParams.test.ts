@@ -8,6 +8,7 @@ import { CANVAS_TEMPLATES } from '../canvasTemplates'
 import { enteredNumber, paramEntries } from './paramFields'
 import { selectOptions } from './paramOptions'
 import { useCanvasParams } from './useCanvasParams'
+import { supportsMethod } from './videoParams'
 
 async function formOf(canvas: CanvasModel, key: string, wiredArgumentKeys: string[] = []) {
   const { data } = canvas.nodes.find(({ id }) => id === key)!
@@ -68,6 +69,11 @@ test.each([
 ])('%s %s, fed %j, shows: %s', async (capability, intent, wired, fields) =>
   expect((await newStep(capability, intent, wired)).fields()).toBe(fields),
 )
+
+test.each([null, ['i2v']])('a video model of the modes %j, and no reference modes, takes none', (modes) => {
+  const model = { code: 'new', displayName: 'New', modes, referenceModes: null }
+  expect(supportsMethod(model, 'omni')).toBe(false)
+})
 
 test('a video step stays one that its model can make', async () => {
   const form = await newStep('video.generate')

@@ -22,8 +22,9 @@ const UNUSED_REFERENCES: Record<VideoMethod, string[]> = {
 
 export const usesReference = (method: VideoMethod, key: string) => !UNUSED_REFERENCES[method].includes(key)
 
-export function supportsMethod({ modes = [], referenceModes = [] }: GenerationModel, method: VideoMethod) {
-  return method === 'text' ? modes.includes('t2v') : modes.includes('i2v') && referenceModes.includes(method)
+export function supportsMethod({ modes, referenceModes }: GenerationModel, method: VideoMethod) {
+  if (method === 'text') return Boolean(modes?.includes('t2v'))
+  return Boolean(modes?.includes('i2v') && referenceModes?.includes(method))
 }
 
 export function modelsFor({ models, isRestyle }: ParamForm, method: VideoMethod) {

@@ -5,7 +5,7 @@ export interface RelationSubtitle extends CueMeta {
   id: string
   timeRange: TimeRange
   /** What the dubbing said of the row; asked when the row itself says nothing. */
-  ttsResult?: CueMeta & { s3Id?: number }
+  ttsResult?: CueMeta & { s3Id?: number | null }
 }
 
 /** A voice block under its key, where it plays now. */

@@ -186,6 +186,8 @@ test('a timeline that the service placed is sent whole with the row to dub', asy
 
 test('a batch that stopped at audio without a place goes on after the alignment', async () => {
   const { editor, charges } = await testEditor()
+  const silent = { originalText: '', targetText: '', ttsText: '', cueId: 'silent' }
+  editor.change(({ rows, duration }) => rows.push({ ...silent, bg: duration - 1, eg: duration }))
   editor.text(0, 'target', 'One. [fit]')
   editor.text(2, 'target', 'Three.')
   await expect(dubPendingRows(editor)).rejects.toMatchObject({ code: 211407 })

@@ -11,7 +11,7 @@ type OpenProject = Pick<EditorSession, 'cueTrackKeys'>
 const RELATION_MISSING = 'EDITOR_AUDIO_RELATION_MISSING'
 const PLACED_BY_SERVICE = 'phase1_5'
 
-const names = (fileIds: number[] | undefined, block: AudioBlock) =>
+const names = (fileIds: number[] | null | undefined, block: AudioBlock) =>
   Boolean(fileIds?.some((id) => String(id) === String(trackFileId(block))))
 
 /** The request that voices the row's block again, with every row that the block covers. */

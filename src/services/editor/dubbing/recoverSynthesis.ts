@@ -49,8 +49,8 @@ export async function recoverSynthesisFit(editor: EditorSession) {
 function awaitsPlacement(project: EditorProject, { audioRunId, translationTexts }: ManifestRunContext) {
   const { manifest, rows } = project
   const undubbed = rows.some(
-    ({ audioRunIds = [] }, index) =>
-      audioRunIds.length === 1 && audioRunIds[0] === audioRunId && rowNeedsDubbing(project, index),
+    ({ audioRunIds }, index) =>
+      audioRunIds?.length === 1 && audioRunIds[0] === audioRunId && rowNeedsDubbing(project, index),
   )
   if (!manifest || undubbed) return false
   return manifest.audioRuns.some((run) => run.runId === audioRunId) && holdsTexts(manifest, translationTexts)

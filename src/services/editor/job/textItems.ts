@@ -14,7 +14,11 @@ import { SUBTITLE_STROKE_RATE } from '../textStyles'
 
 /** Every text on the picture, the lowest first: translations, originals, overlays. */
 export function textItems({ task, rows, config, overlays }: EditorProject): CompositionText[] {
-  const subtitles = (cuesOf: (row: SubtitleRow) => DisplayCue[], frame: FrameRect, language?: string) =>
+  const subtitles = (
+    cuesOf: (row: SubtitleRow) => DisplayCue[],
+    frame: FrameRect,
+    language?: string | null,
+  ) =>
     rows
       .flatMap(cuesOf)
       .map(({ lines, bg, eg }) => overlayRenderItem(lines.join('\n'), bg, eg, frame, config.style, language))
@@ -49,7 +53,7 @@ export function overlayRenderItem(
   endMs: number,
   frame: FrameRect,
   style: TextStyle,
-  language: string | undefined,
+  language: string | null | undefined,
   rotation = 0,
 ): CompositionText {
   const { x, y, w, h } = frame
