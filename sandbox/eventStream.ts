@@ -1,3 +1,5 @@
+import { everyField } from './everyField.ts'
+
 /** One server-sent event. */
 export type ServiceEvent = [name: string, data: object]
 
@@ -10,7 +12,9 @@ export function eventStream(events: AsyncIterator<ServiceEvent[]>) {
     async pull(stream) {
       const { done, value } = await events.next()
       if (done) return stream.close()
-      const frames = value.map(([name, data]) => `event: ${name}\ndata: ${JSON.stringify(data)}\n\n`)
+      const frames = value.map(
+        ([name, data]) => `event: ${name}\ndata: ${JSON.stringify(data, everyField)}\n\n`,
+      )
       // Without news a comment goes out, which keeps the line alive.
       for (const frame of frames.length ? frames : [':\n\n']) stream.enqueue(Buffer.from(frame))
     },

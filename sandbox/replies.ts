@@ -1,4 +1,5 @@
 import type { Context } from 'hono'
+import { everyField } from './everyField.ts'
 import { Input } from './Input.ts'
 import type { User } from './records.ts'
 import { Refusal, type ServiceLanguage } from './refusals.ts'
@@ -8,8 +9,11 @@ export interface ServiceEnv {
 }
 export type ServiceContext = Context<ServiceEnv>
 
-export const ok = (context: ServiceContext, result: unknown = null) =>
-  context.json({ code: 0, message: 'success', result })
+/** A good answer; some lists have their counts beside the result. */
+export const ok = (context: ServiceContext, result: unknown = null, counts: object = {}) =>
+  context.body(JSON.stringify({ code: 0, message: 'success', result, ...counts }, everyField), 200, {
+    'content-type': 'application/json',
+  })
 
 /** The signed-in user of a request; without one the session counts as expired. */
 export function userOf(context: ServiceContext) {

@@ -14,8 +14,8 @@ export function userRoutes(sandbox: Sandbox) {
     return ok(context, {
       id,
       name,
-      phone,
-      email,
+      phone: phone || null,
+      email: email || null,
       wechatBound: Boolean(wechatId),
       hasPassword: password !== '',
     })

@@ -1,6 +1,7 @@
 import type { AgentMessage } from '../../src/services/agent/agentRecords.ts'
 import type { Canvas, LaunchItem, Run } from '../canvas/records.ts'
 import type { ServiceEvent } from '../eventStream.ts'
+import { everyField } from '../everyField.ts'
 import type { Task, TaskPlan, User } from '../records.ts'
 import { Refusal, type ServiceLanguage } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
@@ -55,7 +56,7 @@ export const addToolRow = (
     role: 'tool',
     content: '',
     toolName,
-    toolResult: JSON.stringify(result),
+    toolResult: JSON.stringify(result, everyField),
     proposalStatus,
   })
 

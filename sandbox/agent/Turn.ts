@@ -1,6 +1,7 @@
 import { Canvases } from '../canvas/Canvases.ts'
 import type { CanvasGraph, GraphNode, LaunchItem } from '../canvas/records.ts'
 import type { ServiceEvent } from '../eventStream.ts'
+import { everyField } from '../everyField.ts'
 import { imagePlan, videoPlan } from '../generation/plans.ts'
 import { Input } from '../Input.ts'
 import type { Asset, TaskPlan } from '../records.ts'
@@ -127,7 +128,7 @@ export class Turn {
     for (const { key, params } of graph.nodes) if (params) params.name = this.#word(key as keyof typeof WORDS)
     const canvas = canvases.draft(conversation.user, {
       name: title,
-      graphJson: JSON.stringify(graph),
+      graphJson: JSON.stringify(graph, everyField),
       fromAgent: true,
     })
     const item: LaunchItem = { inputAssetIds: assetId ? { photo: assetId } : {} }

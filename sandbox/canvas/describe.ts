@@ -5,6 +5,7 @@ import type {
   CanvasSummary,
 } from '../../src/services/canvas/canvasRecords.ts'
 import { serviceTime } from '../clock.ts'
+import { everyField } from '../everyField.ts'
 import type { User } from '../records.ts'
 import type { ServiceLanguage } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
@@ -86,7 +87,7 @@ export function describeRun(reader: Reader, run: Run, page: number, size: number
     ...summarizeRun(run, reader.language),
     canvasId: run.canvas.id,
     canvasVersion: run.canvas.version,
-    graphJson: run.canvas.graphJson,
+    graphJson: JSON.stringify(run.canvas.graph, everyField),
     detailTotalInputs: run.items.length,
     items: run.items.slice((page - 1) * size, page * size).map(({ key, primary, overrides, nodes }) => ({
       itemKey: key,

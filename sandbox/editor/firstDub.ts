@@ -1,4 +1,5 @@
 import type { AudioBlock, SubtitleRow } from '../../src/services/editor/project.ts'
+import { everyField } from '../everyField.ts'
 import { solvedFit } from './planTexts.ts'
 import type { Manifest, Plan, Take } from './records.ts'
 import { runOf, speedToFit } from './runs.ts'
@@ -82,7 +83,10 @@ export function legacyDub(lines: DubbedLine[]) {
     relatedDestTrackS3Ids: [lines[index]!.take.fileId],
   }))
   const blocks = lines.map((line) => [`voice-${line.take.fileId}`, legacyBlock(line)])
-  return { subtitleInfo: JSON.stringify(rows), destTrackInfo: JSON.stringify(Object.fromEntries(blocks)) }
+  return {
+    subtitleInfo: JSON.stringify(rows, everyField),
+    destTrackInfo: JSON.stringify(Object.fromEntries(blocks), everyField),
+  }
 }
 
 function legacyBlock(line: DubbedLine): AudioBlock {

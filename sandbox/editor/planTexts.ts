@@ -1,5 +1,6 @@
 import type { FitRecord } from '../../src/services/editor/manifest.ts'
 import type { AudioBlock, SubtitleRow } from '../../src/services/editor/project.ts'
+import { everyField } from '../everyField.ts'
 import { sha256 } from './audio.ts'
 import type { Plan, PlanTexts, Run } from './records.ts'
 import { occupiedMs } from './runs.ts'
@@ -18,11 +19,16 @@ export function writePlan({ manifest, rows, tracks }: Plan, projectRevision: num
   const mixes = new Map(Object.values(tracks).map((block) => [block.audioRunId, block]))
   const blocks = manifest.audioRuns.map((run) => [`run:${run.runId}`, blockOf(run, mixes.get(run.runId))])
   return {
-    editorManifestV2: JSON.stringify({ ...content, manifestSha256: sha256(JSON.stringify(content)) }),
-    subtitleInfo: JSON.stringify(linkedRows(rows, manifest.audioRuns)),
-    destTrackInfo: JSON.stringify(Object.fromEntries(blocks)),
+    editorManifestV2: JSON.stringify(
+      { ...content, manifestSha256: sha256(JSON.stringify(content)) },
+      everyField,
+    ),
+    subtitleInfo: JSON.stringify(linkedRows(rows, manifest.audioRuns), everyField),
+    destTrackInfo: JSON.stringify(Object.fromEntries(blocks), everyField),
   }
 }
+
+const NO_LINKS = { audioRunIds: undefined, audioBindingIds: undefined }
 
 function linkedRows(rows: SubtitleRow[], runs: Run[]) {
   const links = new Map(
@@ -33,7 +39,8 @@ function linkedRows(rows: SubtitleRow[], runs: Run[]) {
   return rows.map((row) => {
     const found = (row.translationUnitIds ?? []).flatMap((id) => links.get(id) ?? [])
     const audioRunIds = [...new Set(found.map((link) => link.runId))]
-    return { ...row, audioRunIds, audioBindingIds: found.map((link) => link.bindingId) }
+    const audioBindingIds = found.map((link) => link.bindingId)
+    return { ...row, ...(found.length ? { audioRunIds, audioBindingIds } : NO_LINKS) }
   })
 }
 

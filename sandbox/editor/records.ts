@@ -31,7 +31,7 @@ export interface Plan {
 /** A plan as a task's record carries it. */
 export type PlanTexts = Record<'editorManifestV2' | 'subtitleInfo' | 'destTrackInfo', string>
 
-/** What the editor reads of a task beside the fields of every work. JSON is kept as the very text that was saved. */
+/** What the editor reads of a task beside the fields of every work. */
 export type ProjectFields = Omit<EditorTask, 'id' | 'taskType' | 'status' | keyof PlanTexts> &
   Partial<PlanTexts>
 

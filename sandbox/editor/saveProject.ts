@@ -1,4 +1,5 @@
 import type { AudioBlocks, SubtitleRow } from '../../src/services/editor/project.ts'
+import { everyField } from '../everyField.ts'
 import { Input } from '../Input.ts'
 import type { User } from '../records.ts'
 import type { Sandbox } from '../Sandbox.ts'
@@ -11,7 +12,7 @@ const RECORDS = ['destTrackInfo', 'bgmMapInfo', 'srtJsonInfo', 'compositeProgres
 const CHOICES = ['originalLang', 'translateOriginLang', 'destLang', 'timbre', 'singleSliceType'] as const
 const ANY_TEXT = { min: 0, max: Infinity }
 
-/** Stores what the editor sends, text for text; a project with a plan gets a new one. */
+/** Stores what the editor sends; a project with a plan gets a new one. */
 export function saveProject(sandbox: Sandbox, user: User, project: Project, request: Input) {
   for (const name of LISTS) if (!Array.isArray(jsonOf(request, name))) request.refuse(name)
   for (const name of RECORDS) new Input({ [name]: jsonOf(request, name) }).record(name)
@@ -23,8 +24,9 @@ export function saveProject(sandbox: Sandbox, user: User, project: Project, requ
   const plan =
     project.hasPlan && savedPlan(project.expectedPlan(request).manifest, rows, tracks, sandbox.nextId)
 
-  for (const name of [...LISTS, ...RECORDS, ...CHOICES])
-    Object.assign(project.fields, { [name]: request.fields[name] })
+  for (const name of [...LISTS, ...RECORDS])
+    Object.assign(project.fields, { [name]: JSON.stringify(jsonOf(request, name), everyField) })
+  for (const name of CHOICES) Object.assign(project.fields, { [name]: request.fields[name] })
   if (plan) project.commit(withVoiceNames(sandbox, user, plan))
   // Or the recognised lines would come back in place of the deleted rows.
   if (rows.length === 0) project.fields.originalRtasrInfo = '[]'

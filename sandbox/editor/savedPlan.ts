@@ -70,16 +70,11 @@ function placedRuns(runs: Run[], tracks: AudioBlocks): Run[] {
   return runs.flatMap((run) => {
     const block = blocks.get(run.runId)
     if (!block) return []
-    const {
-      startPlayingTime = run.timelineStartMs,
-      renderSpeed = run.uniformSpeed,
-      placementUserEdited,
-    } = block
     return {
       ...run,
-      timelineStartMs: startPlayingTime,
-      uniformSpeed: renderSpeed,
-      manualPlacement: placementUserEdited === true,
+      timelineStartMs: block.startPlayingTime ?? run.timelineStartMs,
+      uniformSpeed: block.renderSpeed ?? run.uniformSpeed,
+      manualPlacement: block.placementUserEdited === true,
     }
   })
 }

@@ -67,7 +67,7 @@ function tagOptions(category: string) {
   return Object.keys(IDENTITY_TAG_KEYS)
     .map((entry) => entry.split(':'))
     .filter(([of]) => of === category)
-    .map(([, name]) => ({ name }))
+    .map(([, name]) => ({ name, value: undefined }))
 }
 
 /** Each filter is a list of accepted values; an empty or absent one accepts all. */

@@ -20,7 +20,7 @@ test('the fresh token of a change is kept, so that a reload stays signed in', as
   await account.code('cancelUser', PHONE_NUMBER)
   await account.unbind('EMAIL', codeAt(PHONE_NUMBER))
   expect(flow.token).not.toBe(credential.token)
-  expect((await reloadedApp(phone)).models.library.user).toMatchObject({ id: credential.owner, email: '' })
+  expect((await reloadedApp(phone)).models.library.user).toMatchObject({ id: credential.owner, email: null })
 })
 
 test('the pause between codes belongs to kind and target, and only a sent code starts it', async () => {
