@@ -1,5 +1,5 @@
 import type { EventEmitter } from 'node:events'
-import { test as base, expect, type Page } from '@playwright/test'
+import { test as base, expect, type BrowserContext, type Page } from '@playwright/test'
 import { preview } from 'vite'
 import type { Fault } from '../sandbox/Faults'
 import { troubles } from './troubles'
@@ -168,6 +168,15 @@ function waitForBusyControls() {
   document.adoptedStyleSheets.push(sheet)
 }
 
+/** What no line of the app has foreseen, such as a field that the service sent as null. */
+function typeErrors(context: BrowserContext) {
+  const found: string[] = []
+  const note = (text: string) => text.includes('TypeError') && found.push(text)
+  context.on('weberror', (error) => note(error.error().stack ?? String(error.error())))
+  context.on('console', (message) => message.type() === 'error' && note(message.text()))
+  return found
+}
+
 export const test = base.extend<{ app: App }, { server: string }>({
   // Every worker has a service of its own, so that one test's faults never meet another test.
   server: [
@@ -186,10 +195,12 @@ export const test = base.extend<{ app: App }, { server: string }>({
   ],
   app: async ({ page, server }, use) => {
     const app = new App(page, server)
+    const faults = typeErrors(page.context())
     // No task ends behind a test's back: one that waits for an end sets the clock going.
     await app.service.speed(0)
     await page.addInitScript(waitForBusyControls)
     await use(app)
     await app.service.clearFaults()
+    expect(faults, 'the app has run into its own faults').toEqual([])
   },
 })
