@@ -21,7 +21,8 @@ interface Memory {
 /** The file of a unit that no run voices yet. */
 const NONE = 0
 
-const speechOf = (text: string, timbre: string, language = '') => JSON.stringify([text, timbre, language])
+const speechOf = (text: string, timbre: string, language?: string | null) =>
+  JSON.stringify([text, timbre, language || ''])
 const askedSpeech = ({ text, timbre, language }: SynthesisRequest) => speechOf(text, timbre, language)
 
 /**
