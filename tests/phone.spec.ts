@@ -124,6 +124,20 @@ test('the second half of a double tap neither stops what was sent nor leaves wha
   await expect(page.getByRole('button', { name: '查看任务' }).first()).toBeVisible()
 })
 
+test('a row that has just loaded takes a tap, though an impatient one came before it', async ({
+  app,
+  page,
+}) => {
+  await app.open()
+  await app.signIn()
+  await app.service.control('fill', { phone: app.phone, assets: 3 })
+  await app.service.fault({ method: 'GET', path: '/asset/list', effect: 'delay', ms: 1000 })
+  await app.tap('素材库')
+  const finger = await Finger.on(page)
+  await finger.doubleTap(page.locator('.skeleton').first(), page.locator('.asset-main').first())
+  await expect(app.sheet).toBeVisible()
+})
+
 test('a slow finger gets away from the end of a reply that grows quickly', async ({ app, page }) => {
   await page.setViewportSize(SMALL_PHONE)
   await app.open()

@@ -2,8 +2,12 @@
 const DOUBLE_TAP_MS = 500
 const DOUBLE_TAP_PX = 40
 
+const CONTROLS = '.native-pressable, button, input, textarea, select, label'
+/** A tap on the ground around a sheet closes it. */
+const GROUNDS = '.native-sheet-overlay, .modal-overlay'
+
 interface Press {
-  control: Element | null
+  control?: Element
   event: PointerEvent
 }
 
@@ -11,8 +15,9 @@ interface Press {
 let last: Press | undefined
 let earlier: Press | undefined
 
-const controlOf = (element: Element | null) =>
-  element?.closest('[tabindex], button, input, textarea, select, label') ?? element
+function controlOf(element: Element | null) {
+  return element?.closest(CONTROLS) ?? (element?.matches(GROUNDS) ? element : undefined)
+}
 
 /** Whether a click is the second half of a double tap. Browsers count the clicks of a mouse, but not a phone's taps. */
 export function endsDoubleTap({ detail }: MouseEvent) {
@@ -38,6 +43,8 @@ function cancel() {
 function dropStray(click: MouseEvent) {
   if (!endsDoubleTap(click)) return
   const { control, event } = earlier!
+  // Taps on what is still loading begin nothing.
+  if (!control) return
   const inPlace = controlOf(document.elementFromPoint(event.clientX, event.clientY)) === control
   if (inPlace || controlOf(click.target as Element) === control) return
   click.preventDefault()
