@@ -192,3 +192,13 @@ test.each([
     expect([app.state.notice, sleeping.state.showLogin]).toEqual(['', true])
   },
 )
+
+test('a token that one tab renews keeps the others signed in', async () => {
+  const { app, phone, service } = await signedInApp()
+  const { flow } = app.models
+  const sleeping = await reloadedApp(phone)
+  const { accounts } = service.sandbox
+  await flow.rotateToken(accounts.renew(accounts.byToken(flow.token)!))
+  await sleeping.navigation.show()
+  expect([sleeping.models.flow.owner, sleeping.state.showLogin]).toEqual([flow.owner, false])
+})

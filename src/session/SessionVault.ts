@@ -26,14 +26,15 @@ export class SessionVault {
     return credential
   }
 
-  /** Whether another tab has emptied the slot since, or signed somebody else in. */
-  replaced() {
+  /** The token that another tab may have stored since; empty when it has signed out or signed somebody else in. */
+  latestToken() {
     return this.#enqueue(async () => {
-      if (!this.#owner) return false
+      if (!this.#owner) return undefined
       try {
-        return parseCredential(await this.slot.read())?.owner !== this.#owner
+        const stored = parseCredential(await this.slot.read())
+        return stored?.owner === this.#owner ? stored.token : ''
       } catch {
-        return false
+        return undefined
       }
     })
   }

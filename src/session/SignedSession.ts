@@ -213,11 +213,16 @@ export abstract class SignedSession extends Model {
     await ended
   }
 
-  /** Whether this session was ended in another tab, by signing out there or by signing in somebody else. */
+  /**
+   * Whether this session was ended in another tab, by signing out there or by signing in somebody else. A token that was
+   * renewed there, as by a new password, counts here too.
+   */
   async endedElsewhere() {
-    const ended = this.sessionEnded()
-    const replaced = await this.vault?.replaced()
-    return Boolean(replaced && this.owner && !ended())
+    const { token } = this
+    const latest = await this.vault?.latestToken()
+    if (latest === undefined || !this.owner || this.token !== token) return false
+    if (latest) this.token = latest
+    return !latest
   }
 
   /**
