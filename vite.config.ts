@@ -5,6 +5,7 @@ import { defineConfig } from 'vitest/config'
 import { standInSettings } from './sandbox/standInSettings.ts'
 import { sandbox } from './sandbox/vitePlugin.ts'
 import { contentPolicy } from './scripts/contentPolicy.ts'
+import { loneWorkerEntry } from './scripts/loneWorkerEntry.ts'
 import { texts } from './scripts/textsPlugin.ts'
 
 export default defineConfig(({ mode }) => ({
@@ -23,7 +24,19 @@ export default defineConfig(({ mode }) => ({
     chunkSizeWarningLimit: 700,
     rolldownOptions: { checks: { bundlerTimings: false } },
   },
-  worker: { format: 'es' },
+  worker: {
+    format: 'es',
+    plugins: () => [loneWorkerEntry()],
+    rolldownOptions: {
+      checks: { bundlerTimings: false },
+      // All that a worker starts with, except its entry: the chunks that it fetches later share that code.
+      output: {
+        codeSplitting: {
+          groups: [{ name: 'worker-shared', tags: ['$initial'], test: /(?<!\.worker\.ts)$/ }],
+        },
+      },
+    },
+  },
   // Only a worker imports these; found late, they would make the development server reload the page.
   optimizeDeps: { include: ['mediabunny', '@mediabunny/aac-encoder'] },
   test: {
