@@ -133,6 +133,7 @@ test('dubbing is heard in its time, pace and volume, in place of the original sp
       voice(high, 3000, { fadeInMs: 1000 }),
       voice(low, 4500, { speed: 0.5 }),
       voice(music, 0, { kind: 'background', sourceEndMs: 7000 }),
+      voice(await lab.tone(600, 1, 5), 2000),
     ],
   })
   const file = await lab.exported(dubbed)
@@ -148,6 +149,7 @@ test('dubbing is heard in its time, pace and volume, in place of the original sp
     [300, 4550, 6450, 0],
     [300, 6550, 7000, silent],
     [880, 100, 6900, 0],
+    [600, 2050, 2950, -3],
     [1500, 100, 3900, silent],
   ] as const) {
     const level = await lab.loudness(file, hertz, fromMs, toMs)

@@ -58,22 +58,22 @@ export async function clockClip({ width = 640, height = 360, rotation = 0, webm 
   return holdMedia(new Blob([target.buffer!]), 'mp4')
 }
 
-/** A WAV file of one tone, at a rate that the mix doesn't have. */
-export async function tone(hertz: number, seconds: number) {
+/** A WAV file of one tone, at a rate that the mix doesn't have. Of many channels only the centre sounds, as in speech. */
+export async function tone(hertz: number, seconds: number, channels = 1) {
   const target = new BufferTarget()
   const output = new Output({ format: new WavOutputFormat(), target })
   const sound = new AudioBufferSource({ codec: 'pcm-s16' })
   output.addAudioTrack(sound)
   await output.start()
-  await sound.add(sine(hertz, seconds, 16_000))
+  await sound.add(sine(hertz, seconds, 16_000, channels))
   await output.finalize()
   return holdMedia(new Blob([target.buffer!]), 'wav')
 }
 
 /** At a quarter of full scale. */
-function sine(hertz: number, seconds: number, sampleRate: number) {
-  const buffer = new AudioBuffer({ length: seconds * sampleRate, sampleRate })
+function sine(hertz: number, seconds: number, sampleRate: number, channels = 1) {
+  const buffer = new AudioBuffer({ length: seconds * sampleRate, sampleRate, numberOfChannels: channels })
   const wave = (_: number, at: number) => 0.25 * Math.sin((2 * Math.PI * hertz * at) / sampleRate)
-  buffer.copyToChannel(buffer.getChannelData(0).map(wave), 0)
+  buffer.copyToChannel(buffer.getChannelData(0).map(wave), channels > 2 ? 2 : 0)
   return buffer
 }

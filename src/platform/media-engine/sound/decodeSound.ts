@@ -4,6 +4,15 @@ import { silence, Tape, type Sound, type SoundStream } from './Tape'
 /** A step in a file's times that is no rounding any more, but a hole or an overlap. */
 const JUMP_S = 0.03
 const SURROUND_GAIN = Math.SQRT1_2
+/** The sides on which the third and all further channels are heard, for three to eight channels. The bass is left out. */
+const SURROUND = [
+  ['LR'],
+  ['LR', 'LR'],
+  ['LR', 'L', 'R'],
+  ['LR', '', 'L', 'R'],
+  ['LR', '', 'LR', 'L', 'R'],
+  ['LR', '', 'L', 'R', 'L', 'R'],
+]
 
 /** A stretch of a track in mono or stereo at its own rate; nothing where the track has no sound there. */
 export async function decodeSound(track: InputAudioTrack, fromS: number, toS: number) {
@@ -38,9 +47,12 @@ function channelsOf(sample: AudioSample, channels: number): Sound {
   for (const [planeIndex, plane] of planes.entries())
     sample.copyTo(plane, { planeIndex, format: 'f32-planar' })
   const sound = [planes[0]!, planes[1] ?? planes[0]!].slice(0, channels)
-  if (planes.length < 6) return sound
-  // Surround sound has its speech in the third channel, and its rear in the fifth and sixth.
-  return sound.map((front, side) =>
-    front.map((value, at) => value + (planes[2]![at]! + planes[4 + side]![at]!) * SURROUND_GAIN),
-  )
+  const surround = SURROUND[Math.min(planes.length, 8) - 3] ?? []
+  for (const [index, sides] of surround.entries()) {
+    const plane = planes[2 + index]!
+    for (const [side, target] of sound.entries())
+      if (sides.includes('LR'[side]!))
+        for (let at = 0; at < plane.length; at++) target[at]! += plane[at]! * SURROUND_GAIN
+  }
+  return sound
 }
