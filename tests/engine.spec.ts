@@ -134,6 +134,7 @@ test('dubbing is heard in its time, pace and volume, in place of the original sp
       voice(low, 4500, { speed: 0.5 }),
       voice(music, 0, { kind: 'background', sourceEndMs: 7000 }),
       voice(await lab.tone(600, 1, 5), 2000),
+      voice(await lab.tornTone(1100, 4, 1, 1.5), 3000, { sourceEndMs: 4000 }),
     ],
   })
   const file = await lab.exported(dubbed)
@@ -150,6 +151,9 @@ test('dubbing is heard in its time, pace and volume, in place of the original sp
     [300, 6550, 7000, silent],
     [880, 100, 6900, 0],
     [600, 2050, 2950, -3],
+    [1100, 3050, 3950, 0],
+    [1100, 4050, 4450, silent],
+    [1100, 4550, 6950, 0],
     [1500, 100, 3900, silent],
   ] as const) {
     const level = await lab.loudness(file, hertz, fromMs, toMs)

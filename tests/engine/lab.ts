@@ -5,7 +5,7 @@ import { nativeEditor as editor } from '@/platform/nativeEditor'
 import type { AudioRenderMode } from '@/platform/types'
 import * as bench from './benchMedia'
 import * as examine from './examine'
-import { clockClip, tone } from './testClips'
+import { clockClip, tone, tornTone } from './testClips'
 
 const events: PreviewEvent[] = []
 const progress: number[] = []
@@ -20,6 +20,7 @@ const lab = {
   ...bench,
   clockClip,
   tone,
+  tornTone,
   open,
   tidyMedia,
   brokenFile: () => holdMedia(new Blob(['no medium']), 'wav'),

@@ -2,10 +2,13 @@ import {
   AudioBufferSource,
   BufferTarget,
   CanvasSource,
+  EncodedAudioPacketSource,
   Mp4OutputFormat,
+  NullTarget,
   Output,
   WavOutputFormat,
   WebMOutputFormat,
+  type EncodedPacket,
   type Rotation,
 } from 'mediabunny'
 import { holdMedia } from '@/platform/mediaFiles'
@@ -68,6 +71,34 @@ export async function tone(hertz: number, seconds: number, channels = 1) {
   await sound.add(sine(hertz, seconds, 16_000, channels))
   await output.finalize()
   return holdMedia(new Blob([target.buffer!]), 'wav')
+}
+
+/** A tone whose packets between two times are missing, as a busy phone records it. */
+export async function tornTone(hertz: number, seconds: number, fromS: number, toS: number) {
+  const packets: EncodedPacket[] = []
+  let meta: EncodedAudioChunkMetadata | undefined
+  const whole = new Output({ format: new Mp4OutputFormat(), target: new NullTarget() })
+  const sound = new AudioBufferSource({
+    codec: 'opus',
+    bitrate: 64_000,
+    onEncodedPacket(packet, first) {
+      if (packet.timestamp < fromS || packet.timestamp >= toS) packets.push(packet)
+      meta ??= first
+    },
+  })
+  whole.addAudioTrack(sound)
+  await whole.start()
+  await sound.add(sine(hertz, seconds, 48_000))
+  await whole.finalize()
+
+  const target = new BufferTarget()
+  const output = new Output({ format: new Mp4OutputFormat(), target })
+  const kept = new EncodedAudioPacketSource('opus')
+  output.addAudioTrack(kept)
+  await output.start()
+  for (const packet of packets) await kept.add(packet, meta)
+  await output.finalize()
+  return holdMedia(new Blob([target.buffer!]), 'mp4')
 }
 
 /** At a quarter of full scale. */

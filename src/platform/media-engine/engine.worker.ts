@@ -2,7 +2,10 @@ import { Line } from './Line'
 import { MediaShelf } from './MediaShelf'
 import { Projection } from './preview/Projection'
 import type { RenderOrder } from './render/renderFile'
+import { keepPacketTimes } from './sound/keepPacketTimes'
 import type { PageOperations } from './startWorker'
+
+keepPacketTimes()
 
 const media = new MediaShelf((path) => page.call('file', path))
 const projection = new Projection(media)

@@ -2,7 +2,7 @@ import { AudioSampleSink, type AudioSample, type InputAudioTrack } from 'mediabu
 import { silence, Tape, type Sound, type SoundStream } from './Tape'
 
 /** A step in a file's times that is no rounding any more, but a hole or an overlap. */
-const JUMP_S = 0.03
+const JUMP_S = 0.01
 const SURROUND_GAIN = Math.SQRT1_2
 /** The sides on which the third and all further channels are heard, for three to eight channels. The bass is left out. */
 const SURROUND = [
