@@ -7,6 +7,8 @@ const BLOCK_FRAMES = MIX_RATE / 2
 const AHEAD_FRAMES = 1.5 * MIX_RATE
 /** The time that the speaker is given to start a block. */
 const LEAD_FRAMES = 0.04 * MIX_RATE
+/** Firefox may wait for its own audio thread for ever when it is asked for the latency. */
+const TELLS_LATENCY = !navigator.userAgent.includes('Firefox')
 
 /** One run of the sound from a time on, without a seek or a pause. It is the preview's clock. */
 export class Playback {
@@ -34,7 +36,8 @@ export class Playback {
   /** The time that is being heard. It never goes back, nor past the sound that is there. */
   get positionMs() {
     if (this.#offset === -Infinity) return this.fromMs
-    const heard = this.#now - (this.speaker.outputLatency || 0) * MIX_RATE - this.#offset
+    const latency = (TELLS_LATENCY && this.speaker.outputLatency) || 0
+    const heard = this.#now - latency * MIX_RATE - this.#offset
     return (this.#positionMs = Math.max(this.#positionMs, toMs(Math.min(heard, this.#fed))))
   }
 
