@@ -226,6 +226,11 @@ test('the preview plays to its end, and never looks back after a seek', async ({
   await lab.update(id, { ...project, audios: [voice(await lab.brokenFile(), 0, { sourceEndMs: 60_000 })] })
   await lab.play(id)
   await expect.poll(() => lab.lastEvent()).toMatchObject({ error: 'PREVIEW_FAILED', playing: false })
+  await lab.update(id, { ...project, audios: [voice(await lab.foreignSound(), 0)] })
+  await lab.play(id)
+  await expect
+    .poll(() => lab.lastEvent())
+    .toMatchObject({ error: 'EDITOR_SOUND_UNSUPPORTED', playing: false })
 })
 
 test('an export that is stopped or fails leaves nothing behind, and the next one works', async ({
@@ -241,6 +246,8 @@ test('an export that is stopped or fails leaves nothing behind, and the next one
 
   const broken = { ...short, audios: [voice(await lab.brokenFile(), 0)] }
   await expect(lab.exported(broken)).rejects.toThrow('EDITOR_EXPORT_FAILED')
+  const foreign = { ...short, audios: [voice(await lab.foreignSound(), 0)] }
+  await expect(lab.exported(foreign)).rejects.toThrow('EDITOR_SOUND_UNSUPPORTED')
   await expect(lab.exported({ ...short, width: 20_000, height: 20_000 })).rejects.toThrow(
     'EXPORT_CODEC_UNAVAILABLE',
   )

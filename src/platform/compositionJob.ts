@@ -97,7 +97,7 @@ export interface CompositionText {
 
 /** What the preview tells of itself, as JSON text; every event carries every field. */
 export interface PreviewEvent {
-  /** "PREVIEW_FAILED" once a medium broke, else empty. */
+  /** "PREVIEW_FAILED" once a medium broke, or a code that says more; else empty. */
   error: string
   ready: boolean
   playing: boolean

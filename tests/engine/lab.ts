@@ -5,7 +5,7 @@ import { nativeEditor as editor } from '@/platform/nativeEditor'
 import type { AudioRenderMode } from '@/platform/types'
 import * as bench from './benchMedia'
 import * as examine from './examine'
-import { clockClip, tone, tornTone } from './testClips'
+import { clockClip, foreignSound, tone, tornTone } from './testClips'
 
 const events: PreviewEvent[] = []
 const progress: number[] = []
@@ -19,6 +19,7 @@ const lab = {
   ...examine,
   ...bench,
   clockClip,
+  foreignSound,
   tone,
   tornTone,
   open,

@@ -3,12 +3,13 @@ import {
   BufferTarget,
   CanvasSource,
   EncodedAudioPacketSource,
+  EncodedPacket,
+  MkvOutputFormat,
   Mp4OutputFormat,
   NullTarget,
   Output,
   WavOutputFormat,
   WebMOutputFormat,
-  type EncodedPacket,
   type Rotation,
 } from 'mediabunny'
 import { holdMedia } from '@/platform/mediaFiles'
@@ -99,6 +100,19 @@ export async function tornTone(hertz: number, seconds: number, fromS: number, to
   for (const packet of packets) await kept.add(packet, meta)
   await output.finalize()
   return holdMedia(new Blob([target.buffer!]), 'mp4')
+}
+
+/** Sound of a kind that the browser doesn't decode. */
+export async function foreignSound() {
+  const target = new BufferTarget()
+  const output = new Output({ format: new MkvOutputFormat(), target })
+  const sound = new EncodedAudioPacketSource('ac3')
+  output.addAudioTrack(sound)
+  await output.start()
+  const decoderConfig = { codec: 'ac-3', numberOfChannels: 2, sampleRate: 48_000 }
+  await sound.add(new EncodedPacket(new Uint8Array(9), 'key', 0, 1), { decoderConfig })
+  await output.finalize()
+  return holdMedia(new Blob([target.buffer!]), 'mkv')
 }
 
 /** At a quarter of full scale. */

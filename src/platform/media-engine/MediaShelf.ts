@@ -18,7 +18,9 @@ export class MediaShelf {
 
   /** Nothing for a file without sound. */
   async audio(path: string) {
-    return (await this.#input(path)).getPrimaryAudioTrack()
+    const track = await (await this.#input(path)).getPrimaryAudioTrack()
+    if (track && !(await track.canDecode())) throw new Error('EDITOR_SOUND_UNSUPPORTED')
+    return track
   }
 
   #input(path: string) {

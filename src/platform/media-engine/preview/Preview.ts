@@ -1,4 +1,5 @@
 import type { PreviewEvent } from '../../compositionJob'
+import { failureCode } from '../failureCode'
 import { MIX_RATE } from '../sound/mixRate'
 import { startWorker } from '../startWorker'
 import { Playback } from './Playback'
@@ -95,7 +96,8 @@ export class Preview {
   #start() {
     void this.#wakeSpeaker()
     const playback = new Playback(this.#speaker!, this.#worker, this.#restingMs)
-    const feed = () => playback.feed().catch(() => this.#run?.playback === playback && this.#fail())
+    const feed = () =>
+      playback.feed().catch((error: unknown) => this.#run?.playback === playback && this.#fail(error))
     const timer = window.setInterval(() => {
       void feed()
       if (this.#positionMs >= this.#job.durationMs) this.#finish()
@@ -126,8 +128,8 @@ export class Preview {
     this.pause()
   }
 
-  #fail() {
-    this.#state = { error: 'PREVIEW_FAILED', ready: false, ended: false }
+  #fail(error?: unknown) {
+    this.#state = { error: failureCode(error, 'PREVIEW_FAILED'), ready: false, ended: false }
     if (this.#run) this.pause()
     else this.#tell()
   }
