@@ -79,6 +79,8 @@ export class Preview {
     this.#screen.close()
     this.#worker.stop()
     void this.#speaker?.close()
+    // The microphone can't be used in a session that only plays.
+    if (navigator.audioSession) navigator.audioSession.type = 'auto'
   }
 
   get #positionMs() {
@@ -94,6 +96,8 @@ export class Preview {
   }
 
   #start() {
+    // Else an iPhone's silent switch would mute it.
+    if (navigator.audioSession) navigator.audioSession.type = 'playback'
     void this.#wakeSpeaker()
     const playback = new Playback(this.#speaker!, this.#worker, this.#restingMs)
     const feed = () =>
