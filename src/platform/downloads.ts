@@ -26,7 +26,9 @@ export async function download(
   if (!/^https?:$/.test(protocol)) throw new Error('DOWNLOAD_FAILED')
   const reachable = host === LOCAL_STORAGE_HOST ? `${location.origin}${pathname}${search}` : address
   const { status, file } = await exchange(reachable, { signal, onProgress })
-  if (status !== 200 || !file.size || NO_FILE.test(file.type)) throw new Error('DOWNLOAD_FAILED')
+  // Firefox calls a file that its player has fetched a part, though it is whole.
+  const answered = [200, 206].includes(status) && file.size > 0
+  if (!answered || NO_FILE.test(file.type)) throw new Error('DOWNLOAD_FAILED')
   return file
 }
 
