@@ -30,7 +30,7 @@ export class PictureTrack {
     this.#frames = frameCount(job)
     output.addVideoTrack(this.#source, { frameRate: job.fps, maximumPacketCount: this.#frames })
     this.#encoder = new VideoEncoder({
-      output: (chunk, meta) => this.#store(EncodedPacket.fromEncodedChunk(chunk), meta),
+      output: (chunk, meta) => this.#store(EncodedPacket.fromEncodedChunk(chunk), mended(meta)),
       error: (error) => this.#fail(error),
     })
     this.#encoder.addEventListener('dequeue', () => this.#wake())
@@ -72,4 +72,17 @@ export class PictureTrack {
     this.#failure ??= error
     this.#wake()
   }
+}
+
+/** Firefox writes the first byte of both parameter sets twice, which players and converters complain about. */
+function mended(meta?: EncodedVideoChunkMetadata) {
+  const { decoderConfig } = meta ?? {}
+  const bytes = [...new Uint8Array((decoderConfig?.description ?? []) as ArrayBuffer)]
+  if (!decoderConfig || !bytes[8] || bytes[8] !== bytes[9]) return meta
+  // Each set follows its length; the second has a count before that.
+  for (const start of [8 + bytes[7]! + 3, 8]) {
+    bytes.splice(start, 1)
+    bytes[start - 1]!--
+  }
+  return { decoderConfig: { ...decoderConfig, description: Uint8Array.from(bytes) } }
 }
