@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { AppController } from '@/app/AppController'
+import { AccountLibrary } from '@/session/AccountLibrary'
 import { sweepFaults } from '@/testing/sweepFaults'
 import { PHONE_NUMBER, type SignedInApp } from '@/testing/testApp'
 import { dubPendingRows, openedEditor, targetTexts, testDownloader, testEditor } from '@/testing/testEditor'
+import { testPlatform } from '@/testing/testPlatform'
 import type { EditorSession } from '../EditorSession'
 import { legacySynthesisRequest } from './legacyRequests'
 
@@ -209,6 +211,36 @@ test('of a merged row only what says something else is paid for, also after a re
   await dubPendingRows(after)
   const texts = sent('/compose-segment').map(({ body }) => Object(body).text)
   expect([[...new Set(texts)], charges(), after.staleAudio]).toEqual([['Two. [fit]', 'Three.'], 2, false])
+})
+
+test('a merged row is not left with audio that still says a half that was deleted', async () => {
+  const { editor, reopened, sent } = await testEditor()
+  editor.split(0, 'Hello,'.length)
+  editor.selectAction({ kind: 'subtitle', key: editor.project!.rows[1]!.cueId! })
+  editor.deleteSelection()
+  await editor.save()
+  const after = await reopened()
+  after.text(1, 'target', 'Two.')
+  after.merge(0)
+  await dubPendingRows(after)
+  expect(sent('/compose-segment').map(({ body }) => Object(body).text)).toEqual(['Hello,', 'Two.'])
+})
+
+test('what another phone has dubbed is not taken for a dubbing that was given up here', async () => {
+  const { editor, service, session, taskId, reopened } = await testEditor()
+  editor.text(0, 'target', 'One.')
+  service.fault({ ...COMPOSE, effect: 'refuse', times: 2 })
+  await quietly(dubPendingRows(editor))
+  await quietly(editor.recoverSynthesis())
+  editor.giveUpSynthesis()
+
+  const library = new AccountLibrary(testPlatform(service), session)
+  const other = await openedEditor(library, testDownloader(service), taskId)
+  other.text(0, 'target', 'Uno.')
+  await dubPendingRows(other)
+  other.text(0, 'target', 'One.')
+  await other.save()
+  expect((await reopened()).pendingAudioIndices).toEqual([0])
 })
 
 test('a voice that was only tried costs nothing', async () => {

@@ -34,7 +34,9 @@ export function withKnownDubs(editor: EditorSession, project: EditorProject): Ed
   if (!manifest || project.staleAudio) return project
   const { texts, givenUp } = recall(editor)
   const spoken = { ...texts, ...editor.spokenTexts }
-  const asked = editor.pendingSynthesis ?? givenUp
+  const plansSince = manifest.projectRevision - (givenUp?.manifestRunContext?.expectedProjectRevision ?? 0)
+  // Beyond the next plan, the run's new audio may come from another phone and say something else.
+  const asked = editor.pendingSynthesis ?? (plansSince === 1 ? givenUp : undefined)
   const answer = asked && answeredRun(manifest, asked)
   if (answer) spoken[answer.assetS3Id] = askedSpeech(asked)
 
@@ -44,12 +46,13 @@ export function withKnownDubs(editor: EditorSession, project: EditorProject): Ed
   for (const [file, text] of due.flat()) if (!openFiles.has(file)) spoken[file] ??= text
   editor.spokenTexts = markRaw(spoken)
 
-  const known = Object.entries(spoken).filter(([file]) => openFiles.has(Number(file)))
-  const samePlan = givenUp?.manifestRunContext?.expectedManifestSha256 === manifest.manifestSha256
+  // When half of a row is deleted, its audio says more than the service's texts can tell later.
+  const untold = due.flat().filter(([file, text]) => openFiles.has(file) || spoken[file] !== text)
+  const known = untold.flatMap(([file]) => (spoken[file] ? [[file, spoken[file]]] : []))
   remember(editor, {
-    texts: undubbed.length > 0 ? { ...texts, ...Object.fromEntries(known) } : {},
+    texts: untold.length > 0 ? { ...texts, ...Object.fromEntries(known) } : {},
     // The service refuses what was asked for against an earlier plan, so it can't be carried out any more.
-    givenUp: samePlan ? givenUp : undefined,
+    givenUp: plansSince === 0 ? givenUp : undefined,
   })
 
   const saysAll = (speeches: Speech[]) =>
