@@ -10,6 +10,7 @@ import {
 } from '@/testing/testApp'
 import { troubleAt } from '@/testing/testPlatform'
 import type { AppController } from '../AppController'
+import { errorText } from '../errorText'
 
 const VIDEO = { duration: 12, width: 640, height: 360 }
 
@@ -137,6 +138,20 @@ test.each([1, 2])(
     expect(user.account().tasks).toHaveLength(1 + count)
   },
 )
+
+test('a refused batch that goes on does not take what an earlier one has started for its own', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  await WAYS.batch(user)
+  for (const effect of ['hold', 'refuse'] as const) {
+    service.fault({ method: 'POST', path: '/task/submissions', effect })
+    await app.quotes.confirmSubmit()
+    if (effect === 'hold') await app.resume.giveUpBatch()
+  }
+  await service.deliver()
+  await app.resume.resumeBatch()
+  expect(app.state.notice).toBe(errorText('ARRIVED_EARLIER', app.state.locale))
+})
 
 test('a swap given up in another tool leaves no paid video in the form, though the others do not fit it', async () => {
   const user = await signedInApp()

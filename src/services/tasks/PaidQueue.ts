@@ -180,7 +180,8 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
   async #refuseArrived(items: PaidItem<Order>[]) {
     const { paid } = this.library
     let arrived = false
-    for (const item of items.filter(({ lent }) => lent)) {
+    // What was sent since may have been answered by a task of its own.
+    for (const item of items.filter(({ lent, started }) => lent && !started)) {
       if (!(await arrivedEarlier(paid, item.requestId, () => this.#lookUp(item)))) continue
       Object.assign(item, { requestId: uuid4(), lent: false })
       arrived = true
@@ -218,7 +219,6 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
 
   #mark(item: PaidItem<Order>, started: boolean) {
     item.started = started
-    item.lent = false
     this.remember()
   }
 
