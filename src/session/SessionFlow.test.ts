@@ -75,6 +75,15 @@ test.each([
   expect([sent('/task/text-dubbing/submissions'), flow.recovery]).toEqual([0, undefined])
 })
 
+test('a speech that has no price any more is not called submitted', async () => {
+  const { run, service } = await signedInPhone()
+  const { flow } = await run()
+  service.fault({ method: 'POST', path: '/task/text-dubbing/submissions', effect: 'never-arrives' })
+  await expect(flow.submitSpeech(SPEECH, CREDITS)).rejects.toThrow('request:fail')
+  service.fault({ method: 'POST', path: '*/quote', effect: 'status', status: 200, code: 0 })
+  await expect(flow.retrySpeechSubmission(CREDITS)).rejects.toThrow('QUOTE_CHANGED')
+})
+
 test('a speech that cannot be kept safe is not sent', async () => {
   const { phone, run, sent } = await signedInPhone()
   const { flow } = await run()

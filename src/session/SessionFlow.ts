@@ -115,8 +115,12 @@ export class SessionFlow extends TaskWorkbench {
     }
   }
 
-  quoteSpeechSubmission(input: SpeechInput) {
-    return this.api<SpeechQuote>('/task/text-dubbing/quote', 'POST', speechQuoteBody(input))
+  async quoteSpeechSubmission(input: SpeechInput) {
+    const path = '/task/text-dubbing/quote'
+    const quote = await this.api<SpeechQuote | null>(path, 'POST', speechQuoteBody(input))
+    // Going on without a price would read as having found the submission.
+    if (!quote) throw new Error('QUOTE_CHANGED')
+    return quote
   }
 
   /** The price of sending the pending speech again, or nothing when the earlier submission was found. */
