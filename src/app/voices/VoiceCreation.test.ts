@@ -71,6 +71,14 @@ for (const voice of newVoices) {
   sweepFaults({ ...voice, effects: ['lose-reply', 'hold', 'refuse'], waysOut: { 'looked up': lookUp } })
 }
 
+test.each(newVoices)('$name can be the first voice, of which the service has no list yet', async (voice) => {
+  const user = await signedInApp()
+  await voice.prepare(user.app, user)
+  user.service.fault({ method: 'POST', path: '*/info/page', effect: 'status', status: 200, code: 0 })
+  await voice.start(user.app, user)
+  expect(voice.charges!(user)).toBe(1)
+})
+
 test('an unconfirmed clone stops every tab, and is cleared only after a look that found nothing', async () => {
   const user = await signedInApp()
   const first = await prepareClone(user.app, user)

@@ -141,12 +141,12 @@ export class VoiceSubmission extends Model {
 
   async #ownVoices(): Promise<ListedVoice[]> {
     const page = { offset: 0, limit: 200, orderBy: 'createTime' }
-    const voices = await this.library.api<(Omit<VoiceRecord, 'id'> & { id: string | number })[]>(
+    const voices = await this.library.api<(Omit<VoiceRecord, 'id'> & { id: string | number })[] | null>(
       '/user/timbre/info/page',
       'POST',
       page,
     )
-    return voices.map(({ id, audioS3Id, type, name }) => ({
+    return (voices ?? []).map(({ id, audioS3Id, type, name }) => ({
       id: String(id),
       audioS3Id: Number(audioS3Id),
       designName: type === VOICE_TYPES.design ? name : '',
