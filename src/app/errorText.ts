@@ -68,6 +68,9 @@ export function errorText(error: unknown, locale: string) {
   if (message.startsWith('modal.')) return localizedMessage(message, locale)
   if (message.startsWith('UPLOAD_HTTP_')) return lookupText('uploadFailedRetry', locale)
   const keys = { ...ERROR_TEXT_KEYS, ...MEDIA_TEXT_KEYS, ...CREATION_ERROR_KEYS, ...ACCOUNT_ERROR_TEXT_KEYS }
-  if (!Object.hasOwn(keys, message)) return requestErrorText(message, locale)
-  return textOf(keys[message]!, locale)
+  if (Object.hasOwn(keys, message)) return textOf(keys[message]!, locale)
+  const text = requestErrorText(message, locale)
+  // A reply lacked what the app needs, and the browser's words for that help nobody.
+  const isBroken = error instanceof TypeError && text === message
+  return isBroken ? lookupText('requestServiceUnavailable', locale) : text
 }

@@ -249,6 +249,13 @@ test('a batch given up half way leaves the videos to choose that have no task', 
   expect(tasks.map(({ assetName }) => assetName).toSorted()).toEqual(['0.mp4', '1.mp4', '2.mp4'])
 })
 
+test('a price that comes back empty is a failure in words', async () => {
+  const user = await signedInApp()
+  user.service.fault({ method: 'POST', path: '/user/right/*', effect: 'refuse', code: 0 })
+  await WAYS.single(user)
+  expect(user.state.quoteError).toContain('服务暂时不可用')
+})
+
 test('a picker that had to wait does not open once the form is left', async () => {
   const user = await signedInApp()
   const { navigation, sources, state, tools } = user.app
