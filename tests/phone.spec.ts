@@ -90,6 +90,10 @@ test('a finger that scrolls or swipes over sliders and blocks changes nothing', 
   await finger.swipe(volume, 0.1, [10, -120])
   await expect.poll(async () => (await volume.boundingBox())!.y).toBeLessThan(y - 50)
   await expect(volume).toHaveValue('100')
+  // Firefox lets no finger scroll that came down on a slider.
+  await volume.evaluate((slider) => (slider.style.touchAction = 'none'))
+  await finger.swipe(volume, 0.1, [10, -120])
+  await expect(volume).toHaveValue('100')
 
   const position = page.getByRole('slider', { name: '播放位置' })
   await finger.swipe(position, 0.5)
