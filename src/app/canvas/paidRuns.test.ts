@@ -141,6 +141,27 @@ test.each([
   },
 )
 
+test('a launch that another tab loses while a dropped one is looked up keeps its record', async () => {
+  const { user, service, canvas } = await quoted()
+  const other = await openOnlyCanvas(await reloadedApp(user.phone))
+  await other.preparePartial('concepts', 'NODE_ONLY')
+  service.fault({ method: 'POST', path: '*/runs', effect: 'never-arrives' })
+  await attempt(canvas.confirmRun())
+  service.fault({ method: 'POST', path: '*/runs', effect: 'refuse', times: 2 })
+  await attempt(canvas.recoverRun())
+  await attempt(canvas.requotePending())
+  await canvas.dropPending()
+
+  await canvas.prepareRun()
+  service.fault({ method: 'POST', path: '*/runs', effect: 'delay', ms: 100 })
+  const again = attempt(canvas.confirmRun())
+  service.fault({ method: 'POST', path: '*/partial-runs', effect: 'lose-reply' })
+  await attempt(other.confirmRun())
+  await again
+  const { pending } = await openOnlyCanvas(await reloadedApp(user.phone))
+  expect([pending?.endpoint, user.account().charges]).toEqual([other.pending!.endpoint, 1])
+})
+
 test('what the service said of a dropped request does not free the next one of another tab', async () => {
   const { user, service, canvas } = await quoted()
   service.fault({ method: 'POST', path: '*/runs', effect: 'never-arrives' })

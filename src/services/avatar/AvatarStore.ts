@@ -255,7 +255,7 @@ export class AvatarStore extends Model {
     return taskId
   }
 
-  /** Gives up a video that the service has refused twice; gives its task when another tab has got one meanwhile. */
+  /** Gives up a video that could not be sent again either; gives its task when another tab has got one meanwhile. */
   async giveUpVideo() {
     const { pending, refused, busy } = this.video
     if (!pending || !refused || busy) throw new Error('SUBMIT_UNKNOWN')

@@ -76,10 +76,6 @@ export class CanvasLaunch {
     if (JSON.stringify(model.graph) !== quoted.graphJson) throw new Error('QUOTE_CHANGED')
     if (!quote.sufficient) throw new Error('INSUFFICIENT_CREDITS')
     if (quote.unestimatedNodes > 0) throw new Error('canvas.run.unestimated')
-    // Another tab may have left a launch unconfirmed; that one comes first.
-    model.pending = drafts.pending(id)
-    model.pendingVerdict = 'unknown'
-    if (model.pending) return undefined
 
     // A launch that was dropped may still be on its way; asked for again, it goes under the same key.
     const { paid } = model.library
@@ -99,6 +95,10 @@ export class CanvasLaunch {
         throw new Error('ARRIVED_EARLIER')
       }
       if (!current()) return undefined
+      // Another tab may have left a launch unconfirmed, also just now; that one comes first.
+      model.pending = drafts.pending(id)
+      model.pendingVerdict = 'unknown'
+      if (model.pending) return undefined
       paid.sending(work, idempotencyKey)
       drafts.storePending(record)
       model.pending = record
