@@ -31,7 +31,7 @@ async function quote(app: App) {
 }
 
 async function expectOutputToPlay(app: App) {
-  await app.inSheet('查看产物').click()
+  await app.inSheet('查看结果').click()
   const video = app.sheet.locator('video')
   await expect
     .poll(() => video.evaluate((element: HTMLVideoElement) => element.readyState))

@@ -43,7 +43,7 @@ test('a translation with roles is annotated, survives a reload, is paid as quote
   await expect.poll(() => page.locator('#cast-preview').evaluate(stoppedAt)).toBeGreaterThanOrEqual(2.9)
 
   await app.tap('选择音色')
-  await sheet.getByRole('radio', { name: '克隆该角色' }).click()
+  await sheet.getByRole('radio', { name: '克隆角色原声' }).click()
   for (const sample of await sheet.getByRole('checkbox').all()) await sample.click()
   await app.look('.sample')
   await app.tap('应用')

@@ -41,7 +41,7 @@ export const ISSUING_MS = 8000
 const NOT_INVOICABLE: Reason = [
   19001,
   '所选订单已经申请过发票，请查看开票记录',
-  'These orders already have an application. See your invoice history.',
+  'An invoice was already requested for these orders. See your invoice history.',
 ]
 
 export class Invoices {

@@ -21,7 +21,10 @@ export const WORDS = {
   library: ['这些是你素材库里最新的内容。', 'These are the latest assets in your library.'],
   emptyLibrary: ['你的素材库还是空的。', 'Your library is still empty.'],
   redo: ['可以，这一步和它后面的步骤会重做。', 'Sure. This step and those after it will run again.'],
-  nothingToRedo: ['这个对话里还没有执行过的方案。', 'No plan has run in this conversation yet.'],
+  nothingToRedo: [
+    '目前只能重做「一键成片」里执行过的步骤。',
+    'Only the steps of a one-click video that has run can be redone.',
+  ],
   planTitle: ['一键成片', 'One-click video'],
   shot1: ['开场镜头', 'Opening shot'],
   shot2: ['细节镜头', 'Close-up shot'],

@@ -1,6 +1,7 @@
 import type { CanvasNodeState, CanvasRunStatus } from '../../src/services/canvas/canvasRecords.ts'
 import { Refusal } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { shortened } from '../shortened.ts'
 import { feedersOf, isStep, reach } from './graph.ts'
 import { pickedOutputs } from './materials.ts'
 import type { Media, Run, RunItem, RunNode } from './records.ts'
@@ -157,7 +158,7 @@ export class RunEngine {
     const text = typeof wording === 'string' ? wording : undefined
     const plan = {
       taskType: STEPS[node.step.capability!]!.taskType,
-      name: text?.trim().slice(0, 24) || (item.primary?.name ?? run.canvas.name),
+      name: shortened(text ?? '', 24) || (item.primary?.name ?? run.canvas.name),
       cost: node.cost,
       params: { ...node.params, ...mixOf(inputs), normalizedRegions: node.regions },
       asset: main?.asset,

@@ -4,6 +4,7 @@ import type { Input } from '../Input.ts'
 import type { TaskPlan, User } from '../records.ts'
 import { Refusal, type Reason } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { shortened } from '../shortened.ts'
 import { IMAGE_MODELS, IMAGE_RATIOS, VIDEO_MODELS, type ListedModel } from './catalogue.ts'
 import { generatedVideoPrice, imagePrice } from './prices.ts'
 
@@ -55,7 +56,7 @@ export function generationPlan(
   params: TaskPlan['params'],
 ): TaskPlan {
   const runMs = 5000 + Math.random() * 5000
-  return { taskType, name: prompt.slice(0, 60), text: prompt, cost, params, runMs }
+  return { taskType, name: shortened(prompt, 60), text: prompt, cost, params, runMs }
 }
 
 /** Gives the seconds of reference video. */

@@ -17,6 +17,7 @@ import {
   type ServiceEnv,
 } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { shortened } from '../shortened.ts'
 import { submissionRoute } from '../submissionRoute.ts'
 import {
   describeModel,
@@ -99,7 +100,7 @@ export function generationRoutes(sandbox: Sandbox) {
     const user = userOf(context)
     const { data = 0, format } = files.get(user, fileId)
     await bytes.made(data)
-    const name = `${task.plan.name.slice(0, 24).trim()}${suffix}.${format}`
+    const name = `${shortened(task.plan.name, 24)}${suffix}.${format}`
     const kept = library.assetsOf(user).find((asset) => files.find(user, asset.fileId)?.data === data)
     return ok(
       context,

@@ -5,7 +5,7 @@ import { bodyOf, languageOf, ok, type ServiceContext, type ServiceEnv, userOf } 
 import type { Sandbox } from '../Sandbox.ts'
 import { SEED_AGE } from '../Seed.ts'
 
-const STALE: Reason = [11101, '授权已过期，请重试', 'The authorisation has expired. Try again.']
+const STALE: Reason = [11101, '授权已过期，请重试', 'The authorization has expired. Try again.']
 const TAKEN: Reason = [11102, '这个微信已绑定其他账号', 'This WeChat account is linked to another account.']
 const NOT_OWN: Reason = [11103, '这不是账号绑定的微信', 'This isn’t the WeChat account that you linked.']
 

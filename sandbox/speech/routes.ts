@@ -5,6 +5,7 @@ import type { TaskPlan, User } from '../records.ts'
 import { type Reason, Refusal } from '../refusals.ts'
 import { bodyOf, idOf, ok, type ServiceEnv, userOf } from '../replies.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { shortened } from '../shortened.ts'
 import { submissionRoute } from '../submissionRoute.ts'
 import { canSpeak, Voices } from '../voices/Voices.ts'
 import { ResultAssets } from './ResultAssets.ts'
@@ -80,7 +81,7 @@ export function speechPlan(sandbox: Sandbox, user: User, order: Input): TaskPlan
   } satisfies SpeechOrder
   if (!canSpeak(sandbox.part(Voices).find(user, params.timbre), params.language))
     throw new Refusal(VOICE_UNFIT)
-  return { taskType, name: text.trim().slice(0, 24), text, cost: speechPrice(text), params }
+  return { taskType, name: shortened(text, 24), text, cost: speechPrice(text), params }
 }
 
 /** The settings that travel as JSON text; their spans have to spell the text. */

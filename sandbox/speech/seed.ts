@@ -1,5 +1,6 @@
 import { SPEECH } from '../../src/session/taskTypes.ts'
 import type { Names, Seed } from '../Seed.ts'
+import { shortened } from '../shortened.ts'
 
 const SCRIPTS: Names[] = [
   [
@@ -17,7 +18,7 @@ export function seedSpeech(seed: Seed) {
   SCRIPTS.map(seed.named).forEach((text, index) => {
     const plan = {
       taskType: SPEECH,
-      name: text.slice(0, 24),
+      name: shortened(text, 24),
       text,
       cost: Math.ceil(text.length / 5),
       params:

@@ -4,9 +4,10 @@ export const FAQS: SupportFaq[] = [
   {
     id: 1,
     question: '任务失败会扣积分吗？',
-    answer: '不会。任务失败后，积分会自动退回，可以在积分明细里看到。',
+    answer: '不会。任务失败后，积分会自动退回，可以在“我的账号”的“权益明细”里看到。',
     questionEn: 'Am I charged when a task fails?',
-    answerEn: 'No. The credits of a failed task are returned, and the refund shows in your credit history.',
+    answerEn:
+      'No. The credits of a failed task are returned, and the refund shows in your account, under Entitlements.',
   },
   {
     id: 2,

@@ -35,7 +35,7 @@ test.each([
   ['WECHAT_CODE_MISSING', async () => ({ code: '' })],
   ['AUTH_CANCELLED', failing(WECHAT_CANCELLED)],
   ['WECHAT_UNAVAILABLE', failing(1)],
-])('an authorisation ends as %s', async (outcome, answer) => {
+])('an authorization ends as %s', async (outcome, answer) => {
   const { wechatAuthorize } = nativeApps(ON, bridge(answer))
   expect(await wechatAuthorize!().catch((error: Error) => error.message)).toBe(outcome)
 })

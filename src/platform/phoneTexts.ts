@@ -17,8 +17,9 @@ const PHONE_TEXTS = {
     'en-US': 'This file is no longer on the phone. Choose it again.',
   },
   unreadable: {
-    'zh-CN': '无法读取这个文件，请换一个，或先转成 MP4 再试。',
-    'en-US': 'This file can’t be read here. Choose another one, or convert it to MP4 first.',
+    'zh-CN': '无法读取这个文件，请换一个，或先转换格式（视频用 MP4，音频用 MP3）。',
+    'en-US':
+      'This file can’t be read here. Choose another one, or convert it first: MP4 for video, MP3 for audio.',
   },
   noPicture: {
     'zh-CN': '这个文件里没有画面，请换一个。',

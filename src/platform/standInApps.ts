@@ -23,7 +23,7 @@ const TEXTS = {
     alipay: 'Stands in for Alipay. No real money moves.',
     pay: 'Pay',
     leaveOpen: 'Leave it open',
-    authorization: 'Local test authorisation',
+    authorization: 'Local test authorization',
     asks: 'Stands in for WeChat. Let Wembix use this browser’s test WeChat account?',
     allow: 'Allow',
     cancel: 'Cancel',

@@ -1,4 +1,5 @@
 import { inOneTab } from '@/session/inOneTab'
+import { isRefusal } from '@/session/paidSubmission'
 import { workKey } from '@/session/PaidWorks'
 import type { EditorSession, Valid } from '../EditorSession'
 import { checkUnchangedOnService } from '../session/saving'
@@ -33,7 +34,14 @@ async function sendEach(editor: EditorSession, requests: SynthesisRequest[], val
     const request = underKnownId(editor, renewed(editor, approved))
     storeSynthesis(editor, request)
     editor.pendingSynthesis = request
-    await settleSynthesis(editor)
+    try {
+      await settleSynthesis(editor)
+    } catch (error) {
+      // The service has said no, so there is no outcome left to ask for.
+      if (valid() && isRefusal(error) && !editor.pendingSynthesis?._fitPending)
+        editor.recoveryFailure = 'definite'
+      throw error
+    }
   }
 }
 
