@@ -1,5 +1,4 @@
 import type { PickedMedia, SubmissionRecovery, UploadTicket } from '@/platform/types'
-import { deliverFile } from './deliverFile'
 import { fastResult } from './fastResult'
 import { mediaInfoFromAsset, plainFormat } from './mediaConstraints'
 import { arrivedEarlier, findPaid, sendPaid, submissionPath, taskIdOf } from './paidSubmission'
@@ -8,6 +7,7 @@ import type { AssetRecord, CostQuote, PageResult, TaskStatus, WorkRecord } from 
 import { SignedSession } from './SignedSession'
 import { taskQuoteBody, type TaskFields } from './taskQuoteBody'
 import { ERASE, FACE_SWAP, TRANSLATIONS, VIDEO_TASKS } from './taskTypes'
+import { fillSlot, uploadFile } from './uploadFile'
 import { isCredits } from './valueChecks'
 
 const VIDEO_LIMIT = { formats: ['mp4', 'mov', 'm4v', 'webm'], bytes: 1_073_741_824 }
@@ -78,15 +78,15 @@ export abstract class TaskWorkbench extends SignedSession {
       try {
         const ticket = await this.#ticket(video, recovery)
         check()
-        const slot = `/file/app-upload/${ticket.fileId}`
-        if (!ticket.complete) {
-          const complete = () => this.api(`${slot}/complete`, 'POST')
-          await deliverFile(complete, () => this.#sendFile(ticket, video.path, check))
-        }
+        await fillSlot(this, ticket, video.path, {
+          check,
+          hold: (transfer) => (this.transfer = transfer),
+          onProgress: (percent) => (this.progress = percent),
+        })
         check()
         this.progress = 100
         const body = { name: video.name, duration: video.duration }
-        const asset = await this.api<{ id: number }>(`${slot}/asset`, 'POST', body)
+        const asset = await this.api<{ id: number }>(`/file/app-upload/${ticket.fileId}/asset`, 'POST', body)
         if (replaced()) throw new Error('SESSION_CHANGED')
         recovery.assetId = asset.id
         this.note()
@@ -147,18 +147,11 @@ export abstract class TaskWorkbench extends SignedSession {
       check()
       if (!fits(image, PORTRAIT)) throw new Error('INVALID_IMAGE')
       onPicked?.(image)
-      const { name, format, size, path } = image
-      const ticket = await this.api<UploadTicket>('/file/app-upload/image', 'POST', { name, format, size })
-      check()
-      this.transfer = this.platform.upload(ticket, path, () => undefined)
-      try {
-        await this.transfer.done
-      } finally {
-        if (!ended()) this.transfer = undefined
-      }
-      check()
-      await this.api(`/file/app-upload/${ticket.fileId}/complete`, 'POST')
-      return { fileId: ticket.fileId, path }
+      const fileId = await uploadFile(this, 'image', image, {
+        check,
+        hold: (transfer) => (this.transfer = transfer),
+      })
+      return { fileId, path: image.path }
     })
   }
 
@@ -299,20 +292,6 @@ export abstract class TaskWorkbench extends SignedSession {
     recovery.fileId = ticket.fileId
     this.note()
     return ticket
-  }
-
-  async #sendFile(ticket: UploadTicket, path: string, check: () => void) {
-    check()
-    this.transfer = this.platform.upload(ticket, path, (percent) => {
-      this.progress = percent
-    })
-    try {
-      await this.transfer.done
-    } catch (error) {
-      check()
-      throw error
-    }
-    check()
   }
 
   async #checkTask(taskType: number, { imageS3Id, portraitAgreed, originalLang, destLang }: SubmissionInput) {

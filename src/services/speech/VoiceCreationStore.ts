@@ -289,9 +289,10 @@ export class VoiceCreationStore extends Model {
   }
 
   async #upload(clip: PickedMedia, current: () => boolean) {
-    const fileId = await this.submission.upload(clip, (percent) => {
+    const showProgress = (percent: number) => {
       if (current()) this.progress = percent
-    })
+    }
+    const fileId = await this.submission.upload(clip, showProgress, current)
     if (this.audio?.path === clip.path) this.audioFileId = fileId
     return fileId
   }

@@ -1,8 +1,10 @@
-import type { PickedMedia, TransferHandle, UploadTicket } from '@/platform/types'
+import type { PickedMedia, TransferHandle } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { USER_CANCELLED } from '@/session/isUserCancelled'
 import { Model } from '@/session/Model'
 import { isRefusal } from '@/session/paidSubmission'
 import type { VoiceRecord } from '@/session/records'
+import { uploadFile } from '@/session/uploadFile'
 import { uploadKind } from './cloneRules'
 import { VOICE_TYPES } from './VoiceStore'
 
@@ -68,14 +70,19 @@ export class VoiceSubmission extends Model {
   }
 
   /** Gives the file id of the clip. */
-  async upload({ path, name, format, size }: PickedMedia, onProgress: (percent: number) => void) {
-    const { library } = this
-    const file = { name, format, size, kind: uploadKind(format) }
-    const ticket = await library.api<UploadTicket>('/file/app-upload/media', 'POST', file)
-    this.#transfer = library.platform.upload(ticket, path, onProgress)
-    await this.#transfer.done
-    await library.api(`/file/app-upload/${ticket.fileId}/complete`, 'POST')
-    return ticket.fileId
+  upload(clip: PickedMedia, onProgress: (percent: number) => void, current: () => boolean) {
+    return uploadFile(
+      this.library,
+      'media',
+      { ...clip, kind: uploadKind(clip.format) },
+      {
+        check: () => {
+          if (!current()) throw new Error(USER_CANCELLED)
+        },
+        hold: (transfer) => (this.#transfer = transfer),
+        onProgress,
+      },
+    )
   }
 
   /** Gives the reply to the order; nothing when the wizard has moved on, or a look-up found the voice first. */

@@ -1,11 +1,11 @@
 import { releaseMedia } from '@/platform/mediaFiles'
 import type { PickedFile, PickKind, PlatformAdapter, TransferHandle, UploadTicket } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
-import { deliverFile } from '@/session/deliverFile'
 import { inOneTab } from '@/session/inOneTab'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { fillSlot } from '@/session/uploadFile'
 import { isFilledText } from '@/session/valueChecks'
 
 /** A local file on its way into the library. */
@@ -178,6 +178,9 @@ export class MediaImport extends Model {
   async #import(file: ImportFile, current: () => boolean) {
     const { name, format, size, kind, duration, projectId } = file
     const running = () => current() && !this.cancelled
+    const check = () => {
+      if (!running()) throw new Error('UPLOAD_CANCELLED')
+    }
     Object.assign(file, { ...WAITING, state: 'uploading' })
     try {
       if (!file.fileId) {
@@ -189,11 +192,14 @@ export class MediaImport extends Model {
       }
       const slot = `/file/app-upload/${file.fileId}`
       const ticket = await this.library.api<UploadTicket>(slot)
-      if (!ticket.complete) {
-        const complete = () => this.library.api(`${slot}/complete`, 'POST')
-        await deliverFile(complete, () => this.#send(file, ticket, running))
-      }
-      if (!running()) throw new Error('UPLOAD_CANCELLED')
+      await fillSlot(this.library, ticket, file.path, {
+        check,
+        hold: (transfer) => (this.transfer = transfer),
+        onProgress: (percent) => {
+          if (running()) file.progress = percent
+        },
+      })
+      check()
       const body = { name, duration, projectId }
       const asset = await this.library.api<{ id: number }>(`${slot}/media-asset`, 'POST', body)
       if (!current()) return
@@ -206,14 +212,6 @@ export class MediaImport extends Model {
     } finally {
       if (current()) this.transfer = undefined
     }
-  }
-
-  async #send(file: ImportFile, ticket: UploadTicket, running: () => boolean) {
-    if (!running()) throw new Error('UPLOAD_CANCELLED')
-    this.transfer = this.platform.upload(ticket, file.path, (percent) => {
-      if (running()) file.progress = percent
-    })
-    await this.transfer.done
   }
 
   /** Another tab has uploaded or removed the file since it was stored. */
