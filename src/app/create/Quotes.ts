@@ -53,7 +53,7 @@ export class Quotes extends Feature {
   estimate = async () => {
     const { models, runner, state } = this.app
     this.resetQuote()
-    if (!models.flow.owner || !models.flow.video) return
+    if (!models.flow.owner || !models.flow.video || models.taskForm.choices.waiting) return
     const current = this.#latest.begin()
     state.quoteLoading = true
     try {
@@ -90,11 +90,13 @@ export class Quotes extends Feature {
     const { navigation, runner, state } = this.app
     if (state.submitting) return
     const cost = state.quote?.cost ?? -1
+    // What is paid is what the form shows now, whatever is chosen or arrives during the last checks.
+    const send = this.app.swap.isGenerated ? this.app.swap.order(cost) : this.#order(cost)
     state.submitConfirm = false
     await runner.runAction(async () => {
       state.submitting = true
       try {
-        await this.#send(cost)
+        await this.#send(send)
       } catch (error) {
         const outdated = messageOf(error) === 'QUOTE_CHANGED' || isRefusal(error)
         if (outdated && !this.app.resume.unfinished) void this.estimate()
@@ -106,24 +108,25 @@ export class Quotes extends Feature {
     }, 'submitDone')
   }
 
-  async #send(cost: number) {
-    const { models, resume, sources, swap } = this.app
+  #order(cost: number) {
+    const { batch, flow } = this.app.models
+    const input = this.#submission(cost)
+    if (batch.assets.length <= 1) return () => flow.submit(input)
+    const { confirmedCost, portraitAgreed, ...task } = input
+    return () => batch.submit(task, cost)
+  }
+
+  async #send(send: () => Promise<void>) {
+    const { models, resume, sources } = this.app
     const { batch, flow } = models
     const { owner } = flow
     resume.restore()
     if (resume.unfinished) throw new Error('SUBMIT_UNKNOWN')
     await batch.loadLimits()
     this.#checkMedia()
-    if (swap.isGenerated) {
-      await swap.submit(cost)
-    } else if (batch.assets.length > 1) {
-      const { confirmedCost, portraitAgreed, ...task } = this.#submission(cost)
-      await batch.submit(task, cost)
-    } else {
-      return flow.submit(this.#submission(cost))
-    }
-    // As after a single task, the next one starts without videos.
-    if (flow.owner === owner) sources.forgetVideos()
+    await send()
+    // The workbench keeps a single task, and the next one starts without videos.
+    if (flow.owner === owner && !flow.recovery?.taskId) sources.forgetVideos()
   }
 
   /** Everything that the price depends on. */

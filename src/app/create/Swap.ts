@@ -40,12 +40,17 @@ export class Swap extends Feature {
 
   selectPortrait = ([asset]: AssetRecord[]) =>
     this.app.runner.runAction(async () => {
-      const { models, sources, state, t } = this.app
+      const { models, quotes, sources, state, t } = this.app
       if (!asset) return
       sources.checkAsset(asset, PORTRAIT_LIMIT)
-      const url = await models.collections.assetUrl(asset)
-      if (!url) throw new Error(t('error'))
       state.imagePickerOpen = false
+      state.portraitPath = ''
+      state.portraitFileId = 0
+      state.portraitAgreed = false
+      quotes.resetQuote()
+      const url = await models.taskForm.choices.fetch('portrait', () => models.collections.assetUrl(asset))
+      if (url === undefined) return
+      if (!url) throw new Error(t('error'))
       await this.#takePortrait(asset.originalFileS3Id, asset.id, url)
     })
 
@@ -63,13 +68,17 @@ export class Swap extends Feature {
     return { cost, remaining: totalCredits ?? 0, details: [] }
   }
 
-  async submit(cost: number) {
+  /** What the form shows now, ready to be sent. */
+  order(cost: number) {
     const { models, state } = this.app
-    state.portraitAssetId ||= await this.#portraitAsset()
-    // The model is instructed in Chinese, whatever language the app shows.
-    await loadTexts('zh-CN')
-    const prompt = localizedMessage(`modal.${state.faceMode}Swap.editPrompt`, 'zh-CN')
-    await models.personSwap.submit(await this.#videos(), state.portraitAssetId, prompt, cost)
+    const { faceMode, portraitAssetId, portraitFileId } = state
+    return async () => {
+      const portrait = portraitAssetId || (await this.#portraitAsset(portraitFileId))
+      // The model is instructed in Chinese, whatever language the app shows.
+      await loadTexts('zh-CN')
+      const prompt = localizedMessage(`modal.${faceMode}Swap.editPrompt`, 'zh-CN')
+      await models.personSwap.submit(await this.#videos(), portrait, prompt, cost)
+    }
   }
 
   async #videos(): Promise<AssetRecord[]> {
@@ -78,9 +87,9 @@ export class Swap extends Feature {
     return flow.recovery?.assetId ? [await collections.assetDetail(flow.recovery.assetId)] : []
   }
 
-  async #portraitAsset() {
-    const { models, state } = this.app
-    const path = `/file/app-upload/${state.portraitFileId}/media-asset`
+  async #portraitAsset(fileId: number) {
+    const { models } = this.app
+    const path = `/file/app-upload/${fileId}/media-asset`
     const { id } = await models.library.api<{ id: number }>(path, 'POST', { name: 'portrait', duration: 0 })
     return id
   }

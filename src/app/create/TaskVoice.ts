@@ -12,8 +12,13 @@ export class TaskVoice extends Feature {
     this.app.runner.runAction(async () => {
       const { models, quotes } = this.app
       const path = `/timbre/selection/detail?timbreId=${encodeURIComponent(voice.id)}`
-      models.taskForm.voice = await models.library.api<VoiceRecord>(path)
       this.closePicker()
+      models.taskForm.voice = undefined
+      quotes.resetQuote()
+      const load = () => models.library.api<VoiceRecord>(path)
+      const chosen = await models.taskForm.choices.fetch('voice', load)
+      if (!chosen) return
+      models.taskForm.voice = chosen
       await quotes.estimate()
     })
 

@@ -1,3 +1,4 @@
+import { Choices } from '@/session/Choices'
 import { Model } from '@/session/Model'
 import type { VoiceRecord } from '@/session/records'
 import { taskQuoteBody, type TaskFields } from '@/session/taskQuoteBody'
@@ -49,6 +50,8 @@ export class TaskForm extends Model {
   removeSubtitle = false
   burnSubtitle = true
   lipSync = false
+  /** What was chosen for the form and is not in it yet. */
+  readonly choices = new Choices()
 
   get taskType() {
     if (this.translationMode === 'subtitle') return SUBTITLE_TRANSLATION
@@ -86,6 +89,7 @@ export class TaskForm extends Model {
 
   /** Languages and switches stay as the user likes them. */
   clear() {
+    this.choices.clear()
     this.regions = []
     this.voice = undefined
     this.cast = false
