@@ -30,22 +30,43 @@ async function ask({ app, service }: SignedInApp, text: string) {
 const card = ({ models }: AppController, kind: string) =>
   models.agent.items.findLast((item) => item.kind === kind)!
 const confirm = (kind: string) => (app: AppController) => app.models.agent.confirm(card(app, kind))
-const redo = (app: AppController) => app.models.agent.rerun(card(app, 'plan_group'), 'voice')
+const redo = (step: string) => (app: AppController) => app.models.agent.rerun(card(app, 'plan_group'), step)
+
+/** Waits for the run that the service calls the plan's newest. */
+const planEnds = (app: AppController, state = 'success') =>
+  vi.waitFor(async () => {
+    await app.models.agent.refresh()
+    expect(card(app, 'plan_group').state).toBe(state)
+  })
 
 async function finishedPlan(user: SignedInApp) {
   const agent = await ask(user, '一键成片')
   await confirm('plan_group')(user.app)
-  await vi.waitFor(async () => {
-    await agent.outcomes.refreshPlans()
-    expect(card(user.app, 'plan_group').state).toBe('success')
-  })
+  await planEnds(user.app)
   return agent
+}
+
+/** A redo whose reply was lost had run, and another step was redone since. */
+async function forgottenRedo(user: SignedInApp) {
+  await finishedPlan(user)
+  user.service.fault({ method: 'POST', path: '*/rerun-step', effect: 'lose-reply' })
+  await redo('voice')(user.app)
+  await planEnds(user.app)
+  await redo('dub')(user.app)
+  await planEnds(user.app)
+}
+
+/** Asks once more when the app says that the earlier redo had run. */
+async function insist(app: AppController) {
+  await redo('voice')(app)
+  if (app.models.agent.actionError === 'REDO_RAN_ALREADY') await redo('voice')(app)
 }
 
 for (const [name, prepare, start] of [
   ['a proposed task', (user: SignedInApp) => ask(user, '生成一张海报'), confirm('plan')],
   ['a plan', (user: SignedInApp) => ask(user, '一键成片'), confirm('plan_group')],
-  ['a redo', finishedPlan, redo],
+  ['a redo', finishedPlan, redo('voice')],
+  ['a redo after a forgotten one', forgottenRedo, insist],
 ] as const) {
   sweepFaults({
     name,
@@ -149,29 +170,30 @@ test('a proposed redo that one tab has started is not offered in another', async
   await ask(user, '重做旁白配音')
   const other = await reloadedApp(user.phone)
   await openChat(other)
-  await redo(user.app)
+  await redo('voice')(user.app)
   await vi.waitFor(() => expect(card(other, 'rerun_proposal').state).toBe('submitted'))
   await other.models.agent.refresh()
   expect(card(other, 'rerun_proposal')).toBeUndefined()
   for (const app of [user.app, other]) app.navigation.dispose()
 })
 
-test('a step whose redo lost its reply can be redone again later', async () => {
+test('a step whose redo lost its reply can be redone again later, and hides no newer run', async () => {
   const user = await signedInApp()
   const agent = await finishedPlan(user)
   user.service.fault({ method: 'POST', path: '*/rerun-step', effect: 'lose-reply' })
-  for (const [charges, told] of [
-    [2, expect.any(String)],
-    [2, 'REDO_RAN_ALREADY'],
-    [3, ''],
-  ]) {
-    await redo(user.app)
+  const runs = new Set()
+  for (const [step, ran, told] of [
+    ['voice', 2, expect.any(String)],
+    ['dub', 3, ''],
+    ['voice', 3, 'REDO_RAN_ALREADY'],
+    ['voice', 4, ''],
+  ] as const) {
+    await redo(step)(user.app)
     expect(agent.actionError).toEqual(told)
-    await vi.waitFor(async () => {
-      await agent.refresh()
-      expect(card(user.app, 'plan_group').state).toBe('success')
-    })
-    expect(user.account().charges).toBe(charges)
+    runs.add(card(user.app, 'plan_group').data.canvasRunId)
+    await planEnds(user.app)
+    runs.add(card(user.app, 'plan_group').data.canvasRunId)
+    expect([runs.size, user.account().charges]).toEqual([ran, ran])
   }
   agent.pause()
 })

@@ -1,5 +1,7 @@
 import { uuid4 } from '@/platform/uuid4'
 import { jsonObjectOrEmpty } from '@/session/jsonValues'
+import { runsPath } from '../canvas/CanvasDrafts'
+import type { CanvasRunSummary } from '../canvas/canvasRecords'
 import { idText, stepsOf, type AgentItem } from './agentRecords'
 import type { AgentSession } from './AgentSession'
 
@@ -29,19 +31,34 @@ export async function rerunStep(agent: AgentSession, item: AgentItem, stepKey: s
   const { platform } = agent
   const { owner } = agent.library.session()
   const key = ['agent-rerun', agent.activeId, planId, stepKey, mode].join(':')
+  const shown = agent.follow()
+  let ranAlready = false
   await agent.turns.act(async (current) => {
-    const operationId = idText(jsonObjectOrEmpty(platform.loadDraft?.(owner, key)).operationId) || uuid4()
-    const knownRun = item.data.canvasRunId
-    platform.storeDraft?.(owner, key, { operationId })
     item.state = 'confirming'
+    const sentId = idText(jsonObjectOrEmpty(platform.loadDraft?.(owner, key)).operationId)
+    const earlierRuns = sentId ? await runsOf(agent, item) : []
+    if (!current()) return
+    const operationId = sentId || uuid4()
+    platform.storeDraft?.(owner, key, { operationId })
     const ending = await agent.turns.run('rerun-step', { planId, stepKey, mode, operationId }, current, item)
     if (!ending.endsWith('_launched')) return
     platform.removeDraft?.(owner, key)
-    // The service has answered with the run of an earlier attempt whose reply was lost, and started none.
-    if (item.data.canvasRunId === knownRun) throw new Error('REDO_RAN_ALREADY')
+    ranAlready = earlierRuns.includes(idText(item.data.canvasRunId))
   })
+  if (ranAlready && shown()) {
+    // Other steps may have run since: the history knows the newest run.
+    await agent.refresh()
+    if (shown()) agent.actionError = 'REDO_RAN_ALREADY'
+    return
+  }
   if (!agent.busy && ['confirming', 'unknown'].includes(item.state)) item.state = state
   await agent.outcomes.refreshPlans()
+}
+
+/** The ids of the runs that a plan's canvas has had. */
+async function runsOf(agent: AgentSession, { data }: AgentItem) {
+  const runs = await agent.api<CanvasRunSummary[] | null>(runsPath(idText(data.canvasId)))
+  return (runs ?? []).map(({ id }) => idText(id))
 }
 
 function mayAct(agent: AgentSession, { id }: AgentItem) {
