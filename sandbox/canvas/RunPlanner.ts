@@ -40,7 +40,8 @@ export class RunPlanner {
   partial(request: Input) {
     const graph = this.#graph
     const start = request.text('startNodeKey')
-    if (!graph.nodes.some((node) => node.key === start && isStep(node))) return request.refuse('startNodeKey')
+    if (!graph.nodes.some((node) => node.key === start && isStep(node)))
+      throw new Refusal(CANVAS_REFUSALS.noStep)
     const mode = request.text('mode', { pattern: /^(NODE_ONLY|WITH_DOWNSTREAM)$/ })
     const executed = mode === 'NODE_ONLY' ? new Set([start]) : reach(graph, [start], 'downstream')
     const involved = reach(graph, executed, 'upstream')
