@@ -202,3 +202,38 @@ test('a token that one tab renews keeps the others signed in', async () => {
   await sleeping.navigation.show()
   expect([sleeping.models.flow.owner, sleeping.state.showLogin]).toEqual([flow.owner, false])
 })
+
+test.each([
+  ['unlinking a sign-in', false],
+  ['deleting the account', true],
+])(
+  'a tab that meets its ended token does not end the one that waits for the answer to %s',
+  async (_, deletes) => {
+    const { app, phone, service } = await signedInApp()
+    const { account, flow, library } = app.models
+    const { owner } = flow
+    const other = await reloadedApp(phone)
+    service.sandbox.accounts.byToken(flow.token)!.email = 'lin@example.com'
+    await library.account()
+    await account.code('cancelUser', PHONE_NUMBER)
+    const { code } = service.inbox(PHONE_NUMBER)[0]!
+    phone.storeDraft!(owner, 'canvas:new', { name: 'Film' })
+
+    let followed: Promise<void> | undefined
+    const { request } = phone
+    phone.request = async (...call) => {
+      const reply = await request<never>(...call)
+      if (/cancel$|unbind/.test(call[0])) {
+        await expect(other.models.library.account()).rejects.toMatchObject({ code: 201 })
+        followed = app.navigation.followSession()
+        await new Promise((goOn) => setTimeout(goOn))
+      }
+      return reply
+    }
+    if (deletes) await account.cancel(code, true).then(app.navigation.accountDeleted)
+    else await account.unbind('EMAIL', code)
+    await followed
+    const kept = Boolean(phone.loadDraft!(owner, 'canvas:new'))
+    expect([flow.owner, kept, app.state.notice]).toEqual(deletes ? [0, false, ''] : [owner, true, ''])
+  },
+)

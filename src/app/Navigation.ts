@@ -124,6 +124,8 @@ export class Navigation {
 
   /** Ends the session when it has ended in another tab; a sleeping page learns of that only when it is shown. */
   followSession = async () => {
+    // The old token ends in every tab before the answer brings the new one, or the end of the account.
+    await this.app.models.account.answered
     if (await this.app.models.flow.endedElsewhere()) this.sessionExpired()
   }
 

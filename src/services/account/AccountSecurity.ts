@@ -22,6 +22,8 @@ export class AccountSecurity extends Model {
   busy = false
   /** By kind and target, the moment from which another code may be asked for. */
   codeSentUntil: Record<string, number> = {}
+  /** Settles when no change that ends the token awaits its answer, and whoever asked for one has gone on. */
+  answered: Promise<unknown> = Promise.resolve()
   readonly ledger: RightsLedger
   readonly #latest = new Latest()
 
@@ -109,14 +111,14 @@ export class AccountSecurity extends Model {
   async changePassword(passwordOld: string, password: string, confirmation: string) {
     checkNewPassword(password, confirmation)
     if (password === passwordOld) throw new Error('SAME_PASSWORD')
-    await this.#exclusively(() => this.#postForm('/login/updatePassword', { passwordOld, password }))
+    await this.#exclusively(() => this.#endToken('/login/updatePassword', { passwordOld, password }))
   }
 
   /** Deletes the account; the caller ends the session. */
   async cancel(code: string, confirmed: boolean, reauthenticated = false) {
     const proven = this.wechatOnly ? reauthenticated : isCode(code)
     if (!confirmed || !proven) throw new Error('CONFIRM_REQUIRED')
-    await this.#exclusively(() => this.#postForm('/user/cancel', { code }))
+    await this.#exclusively(() => this.#endToken('/user/cancel', { code }))
   }
 
   #sendCode(kind: CodeKind, target: string) {
@@ -126,10 +128,10 @@ export class AccountSecurity extends Model {
     return this.library.browse('/user/sendCode', 'POST', { phone: target, codeType: kind })
   }
 
-  /** A change that ends the token it was sent with and answers with a fresh one. */
+  /** A change that answers with a fresh token. */
   #credential(path: string, fields: object) {
     return this.#exclusively(async () => {
-      const fresh = await this.#postForm<{ tokenValue?: string } | null>(path, { ...fields, endpoint: 'APP' })
+      const fresh = await this.#endToken<{ tokenValue?: string } | null>(path, { ...fields, endpoint: 'APP' })
       if (fresh && !fresh.tokenValue) throw new Error('SESSION_TOKEN_MISSING')
       if (fresh?.tokenValue) await this.adopt(fresh.tokenValue)
       await this.library.account()
@@ -138,6 +140,12 @@ export class AccountSecurity extends Model {
 
   async #exclusively(work: () => Promise<unknown>) {
     await writeAlone(this, this.#latest, work)
+  }
+
+  #endToken<T>(path: string, fields: object) {
+    const answer = this.#postForm<T>(path, fields)
+    this.answered = answer.catch(() => undefined).then(() => new Promise((goOn) => setTimeout(goOn)))
+    return answer
   }
 
   #postForm<T>(path: string, fields: object) {
