@@ -10,8 +10,9 @@ interface TaskProposal {
   row: AgentMessage
   plan: TaskPlan
   task?: Task
-  /** The chat has been told how the task ended. */
-  reported?: boolean
+  /** What the chat was told of the task's end, and after which attempt. */
+  outcome?: AgentMessage
+  reportedAttempt?: number
 }
 
 export interface PlanProposal {
@@ -98,16 +99,17 @@ export class Conversations {
     return conversation
   }
 
-  /** Tells of the tasks that have ended since the last look. */
+  /** Tells of the tasks that have ended since the last look, also of one that was run again. */
   report(conversation: Conversation) {
     for (const proposal of conversation.tasks.values()) {
       const { task } = proposal
-      if (!task?.status || proposal.reported) continue
-      proposal.reported = true
+      if (!task?.status || proposal.reportedAttempt === task.attempts) continue
+      proposal.reportedAttempt = task.attempts
       const status = task.status === 1 ? 'SUCCESS' : 'FAILED'
       const errorMessage = task.failure?.[conversation.language === 'en' ? 'messageEn' : 'message']
       const outcome = { taskId: task.id, status, result: { errorMessage } }
-      addToolRow(conversation, 'task.completed', outcome)
+      proposal.outcome ??= addToolRow(conversation, 'task.completed', outcome)
+      proposal.outcome.toolResult = JSON.stringify(outcome, everyField)
       conversation.news.push(['task_completed', outcome])
     }
   }

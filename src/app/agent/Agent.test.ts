@@ -198,6 +198,49 @@ test('a step whose redo lost its reply can be redone again later, and hides no n
   agent.pause()
 })
 
+test('a plan that was too dear can be confirmed once credits were bought', async () => {
+  const user = await signedInApp()
+  const { credits, accounts } = user.service.sandbox
+  const owner = accounts.byPhone(PHONE_NUMBER)!
+  credits.spend(owner, credits.balance(owner).total, '')
+  const agent = await ask(user, '生成一张海报')
+  await expect(confirm('plan')(user.app)).rejects.toThrow('INSUFFICIENT_CREDITS')
+  credits.raise(owner, 'purchase', 800, 'packs', '')
+  await agent.resume()
+  await confirm('plan')(user.app)
+  expect(user.account().tasks).toHaveLength(1)
+  agent.pause()
+})
+
+test('a task that failed and was run again elsewhere is followed to its new end', async () => {
+  const user = await signedInApp()
+  const agent = await ask(user, '生成一张海报 [fail]')
+  await confirm('plan')(user.app)
+  const states = () => [card(user.app, 'plan').state, card(user.app, 'result').state]
+  await vi.waitFor(() => expect(states()).toEqual(['failed', 'failed']))
+  agent.pause()
+  user.service.clock(1)
+  await agent.library.api(`/task/${card(user.app, 'plan').taskId}/retry`, 'POST')
+  await agent.resume()
+  expect(states()).toEqual(['submitted', 'submitted'])
+  user.service.clock(AT_ONCE)
+  await vi.waitFor(() => expect(states()).toEqual(['success', 'success']))
+  agent.pause()
+})
+
+test('a plan whose canvas was deleted is history, and is asked for no more', async () => {
+  const user = await signedInApp()
+  const agent = await finishedPlan(user)
+  const { canvasId } = card(user.app, 'plan_group').data
+  user.service.fault({ method: 'GET', path: '/canvas/runs/*', effect: 'refuse' })
+  await agent.refresh()
+  expect(card(user.app, 'plan_group')).toMatchObject({ state: 'running', data: { canvasId } })
+  await agent.library.api(`/canvas/${String(canvasId)}`, 'DELETE')
+  await planEnds(user.app, 'history')
+  expect(card(user.app, 'plan_group').data.canvasRunId).toBe('')
+  agent.pause()
+})
+
 test('live updates come back ever more slowly, and say so once they have been away for a while', async () => {
   const user = await signedInApp()
   const agent = await ask(user, '你好')

@@ -1,6 +1,7 @@
 import { languageDisplayName } from '@/i18n/languages'
 import { creditsUnit, localizedMessage, lookupText, type Locale } from '@/i18n/texts'
 import { idText, type AgentAttachment, type AgentItem } from '@/services/agent/agentRecords'
+import { quotedCredits } from '@/services/agent/proposals'
 import { grouped } from '@/session/format'
 import { jsonObjectOrEmpty } from '@/session/jsonValues'
 
@@ -42,7 +43,12 @@ const STATE_KEYS: Record<string, string> = {
   history: 'agentHistory',
 }
 
-const STATE_TONES: Record<string, string> = { success: 'status-success', failed: 'status-error', expired: '' }
+const STATE_TONES: Record<string, string> = {
+  success: 'status-success',
+  failed: 'status-error',
+  expired: '',
+  history: '',
+}
 
 const CAPABILITY_KEYS: Record<string, string> = {
   'video.translate': 'translate',
@@ -66,14 +72,11 @@ export function planTitle({ kind, data }: AgentItem, locale: Locale) {
 }
 
 /** What a proposal costs: the amount where one is known, and the words that follow it. */
-export function planCost({ kind, data }: AgentItem, locale: Locale) {
+export function planCost(item: AgentItem, locale: Locale) {
   const t = (key: string) => lookupText(key, locale)
-  const credits =
-    kind === 'plan_group'
-      ? (data.knownCredits ?? data.totalEstCredits ?? data.estimatedCredits)
-      : data.costCredits
-  const partial = data.quoteComplete === false
-  if (typeof credits !== 'number')
+  const credits = quotedCredits(item)
+  const partial = item.data.quoteComplete === false
+  if (credits === undefined)
     return { amount: '', words: t(partial ? 'agentPartialBilling' : 'agentActualBilling') }
   const words = creditsUnit(credits, locale) + (partial ? ` + ${t('agentPartialBilling')}` : '')
   return { amount: grouped(credits), words }

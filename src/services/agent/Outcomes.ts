@@ -1,4 +1,4 @@
-import type { CanvasRun } from '@/services/canvas/canvasRecords'
+import type { CanvasRun, CanvasSummary } from '@/services/canvas/canvasRecords'
 import { Latest } from '@/session/Latest'
 import type { WorkRecord } from '@/session/records'
 import { idText, stepsOf, type AgentItem, type AgentItemState } from './agentRecords'
@@ -6,7 +6,7 @@ import type { AgentSession } from './AgentSession'
 import { applyEvent } from './applyEvent'
 
 const POLL_MS = 5000
-const TASK_ENDS: Record<number, string> = { 1: 'SUCCESS', 2: 'FAILED' }
+const TASK_STATES: Record<number, AgentItemState> = { 0: 'submitted', 1: 'success', 2: 'failed' }
 const RUN_ENDS: Record<string, AgentItemState> = {
   SUCCESS: 'success',
   PARTIAL_FAILED: 'failed',
@@ -24,16 +24,20 @@ export class Outcomes {
   async syncResults() {
     const { agent } = this
     const current = agent.follow()
-    const open = agent.items.filter(
-      ({ taskId, state }) => taskId && (state === 'submitted' || state === 'running'),
-    )
+    // One that has failed may have been run again elsewhere.
+    const open = agent.items.filter(({ taskId, state }) => taskId && state !== 'success')
     for (const taskId of new Set(open.map((item) => item.taskId))) {
       if (!agent.visible) return
       const task = await agent.api<WorkRecord>(`/task/${encodeURIComponent(taskId)}`).catch(() => undefined)
       if (!current()) return
-      const status = task && TASK_ENDS[task.status]
-      if (status)
+      const state = task && TASK_STATES[task.status]
+      const outdated = agent.items.filter((item) => item.taskId === taskId && item.state !== state)
+      if (!state || !outdated.length) continue
+      if (state === 'submitted') for (const item of outdated) item.state = state
+      else {
+        const status = state === 'success' ? 'SUCCESS' : 'FAILED'
         applyEvent(agent, 'task_completed', { taskId, status, result: { errorMessage: task.errorMessage } })
+      }
     }
   }
 
@@ -44,11 +48,15 @@ export class Outcomes {
     if (!agent.visible || !agent.activeId || !agent.authenticated) return
     const [shown, latest] = [agent.follow(), this.#latestPoll.follow()]
     const read = async (plan: AgentItem) => {
-      const run = await agent.api<CanvasRun>(
-        `/canvas/runs/${encodeURIComponent(idText(plan.data.canvasRunId))}`,
-      )
-      if (!latest() || idText(run.canvasId) !== idText(plan.data.canvasId)) return
-      showRun(plan, run)
+      const { canvasId, canvasRunId } = plan.data
+      const run = await agent
+        .api<CanvasRun | null>(`/canvas/runs/${encodeURIComponent(idText(canvasRunId))}`)
+        .catch(() => undefined)
+      const gone = !run && !(await this.#hasCanvas(canvasId))
+      if (!latest()) return
+      if (gone)
+        Object.assign(plan, { state: 'history', data: { ...plan.data, canvasId: '', canvasRunId: '' } })
+      else if (run && idText(run.canvasId) === idText(canvasId)) showRun(plan, run)
       agent.revision++
     }
     await Promise.allSettled(this.#running.map(read))
@@ -59,6 +67,12 @@ export class Outcomes {
   stopPlanPolling() {
     this.#latestPoll.drop()
     clearTimeout(this.#timer)
+  }
+
+  /** Whether the user still has a canvas. Fails where that can't be told. */
+  async #hasCanvas(canvasId: unknown) {
+    const canvases = await this.agent.api<CanvasSummary[] | null>('/canvas')
+    return (canvases ?? []).some(({ id }) => idText(id) === idText(canvasId))
   }
 
   get #running() {

@@ -42,6 +42,8 @@ export type AgentItemState =
   | 'success'
   | 'failed'
   | 'expired'
+  /** Its canvas is gone, and with it how it ended. */
+  | 'history'
   | 'unknown'
 
 /** One entry of the chat. */

@@ -7,12 +7,26 @@ import type { AgentSession } from './AgentSession'
 
 const RERUN_MODES = ['WITH_DOWNSTREAM', 'NODE_ONLY', 'REPAIR_FAILED']
 
+/** The credits that a proposal is quoted at, where the service has said so. */
+export function quotedCredits({ kind, data }: AgentItem) {
+  const credits =
+    kind === 'plan_group'
+      ? (data.knownCredits ?? data.totalEstCredits ?? data.estimatedCredits)
+      : data.costCredits
+  return typeof credits === 'number' ? credits : undefined
+}
+
+/** Whether the credits cover a proposal. What it says itself dates from the day it was made; more may have been bought. */
+export function isAffordable({ balance = 0 }: AgentSession, item: AgentItem) {
+  return item.data.affordable !== false || (quotedCredits(item) ?? Infinity) <= balance
+}
+
 /** Starts a proposed task or plan. The service uses a proposal up, so it can't be paid twice. */
 export async function confirmProposal(agent: AgentSession, item: AgentItem) {
-  const { actionId, kind, state, data } = item
+  const { actionId, kind, state } = item
   const open = (kind === 'plan' || kind === 'plan_group') && state === 'pending' && actionId
   if (!open || !mayAct(agent, item) || agent.needsRefresh) return
-  if (data.affordable === false) throw new Error('INSUFFICIENT_CREDITS')
+  if (!isAffordable(agent, item)) throw new Error('INSUFFICIENT_CREDITS')
   await agent.turns.act(async (current) => {
     item.state = 'confirming'
     if (kind === 'plan') await agent.turns.run('confirm', { proposalId: actionId }, current, item)
