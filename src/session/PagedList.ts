@@ -22,6 +22,8 @@ export class PagedList<T extends { id: unknown }> extends Model {
   keyword = ''
   filter = ''
   readonly #latest = new Latest()
+  /** The ids of deleted records, which a page that was asked for before still holds. */
+  readonly #removed = new Set<unknown>()
 
   constructor(private readonly load: Loader<T>) {
     super()
@@ -55,6 +57,7 @@ export class PagedList<T extends { id: unknown }> extends Model {
 
   /** Takes out a record that the service has deleted. */
   remove(id: T['id']) {
+    this.#removed.add(id)
     this.records = this.records.filter((known) => known.id !== id)
     this.total = Math.max(0, this.total - 1)
     // Later records moved up, so the next page to load is the one that the loaded ones now end in.
@@ -71,7 +74,7 @@ export class PagedList<T extends { id: unknown }> extends Model {
       const reply = await this.load(page, this.keyword, this.filter)
       if (!current()) return
       const known = replace ? [] : this.records
-      const ids = new Set(known.map(({ id }) => id))
+      const ids = new Set([...this.#removed, ...known.map(({ id }) => id)])
       // What was added meanwhile moves the pages on, so a further page may bring records again.
       this.records = [...known, ...reply.records.filter(({ id }) => !ids.has(id))]
       this.page = page

@@ -45,6 +45,8 @@ export class DeveloperStore extends Model {
   error = ''
   /** The key just made, shown once. */
   newKey = ''
+  /** The ids of revoked keys, which a list that was asked for before still holds. */
+  readonly #revoked = new Set<string>()
   readonly #latestLoad = new Latest()
   readonly #latestLogs = new Latest()
   readonly #latestChange = new Latest()
@@ -73,7 +75,7 @@ export class DeveloperStore extends Model {
         this.library.api<RateLimitRow[]>('/user/getRateLimits'),
       ])
       if (!current()) return
-      this.keys = keys
+      this.keys = keys.filter(({ id }) => !this.#revoked.has(id))
       this.limits = limits
       await this.loadLogs()
     } catch (error) {
@@ -110,6 +112,7 @@ export class DeveloperStore extends Model {
 
   revoke({ id }: ApiKey) {
     return this.#change(`/user/openapi/revokeApiKey?id=${encodeURIComponent(id)}`, () => {
+      this.#revoked.add(id)
       this.keys = this.keys.filter((key) => key.id !== id)
     })
   }

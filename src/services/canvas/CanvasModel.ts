@@ -86,6 +86,8 @@ export class CanvasModel extends Model {
   readonly drafts: CanvasDrafts
   /** Whose canvas is open. */
   #ownerId = 0
+  /** The ids of deleted canvases, which a list that was asked for before still holds. */
+  readonly #deleted = new Set<RecordId>()
   /** The stored draft of the open canvas as this tab last read or wrote it. */
   #knownDraft = ''
   /** A turn for each canvas that is opened; a new token of the same user does not end it. */
@@ -164,7 +166,7 @@ export class CanvasModel extends Model {
         this.library.api<CanvasSummary[] | null>('/canvas'),
         this.#loadCatalog(),
       ])
-      if (current()) this.canvases = canvases ?? []
+      if (current()) this.canvases = (canvases ?? []).filter(({ id }) => !this.#deleted.has(String(id)))
     })
   }
 
@@ -233,6 +235,7 @@ export class CanvasModel extends Model {
       await this.library.api(`/canvas/${canvasId}`, 'DELETE')
       if (!current()) return
       this.drafts.removeAll(String(canvasId))
+      this.#deleted.add(String(canvasId))
       this.canvases = this.canvases.filter(({ id }) => String(id) !== String(canvasId))
     })
   }
