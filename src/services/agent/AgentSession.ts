@@ -18,6 +18,8 @@ export const MAX_TITLE = 60
 const LIST = '/agent/conversations'
 const pathOf = (conversationId: string) => `${LIST}/${encodeURIComponent(conversationId)}`
 
+type AgentList = 'conversations' | 'archived'
+
 interface Usage {
   conversationSubtotal: number
   balanceCredits: number
@@ -34,7 +36,8 @@ export class AgentSession extends Model {
   attachments: AgentAttachment[] = []
   /** The history is being read. */
   loading = false
-  listLoading = false
+  /** The lists that are being read. */
+  readonly listsLoading = new Set<AgentList>()
   uploading = false
   /** A message, a confirmation or a redo is under way. */
   busy = false
@@ -58,7 +61,10 @@ export class AgentSession extends Model {
   readonly events = markRaw(new ConversationEvents(this))
   readonly outcomes = markRaw(new Outcomes(this))
   readonly #latestConversation = new Latest(() => this.library.session())
-  readonly #latestList = new Latest(() => this.library.session())
+  readonly #latestLists = {
+    conversations: new Latest(() => this.library.session()),
+    archived: new Latest(() => this.library.session()),
+  }
   readonly #latestHistory = new Latest()
   readonly #latestUsage = new Latest()
   /** Runs until a turn or an event says something newer than a history that is on its way. */
@@ -101,16 +107,17 @@ export class AgentSession extends Model {
   }
 
   async loadList(archived = false) {
-    const current = this.#latestList.begin()
-    this.listLoading = true
+    const name: AgentList = archived ? 'archived' : 'conversations'
+    const current = this.#latestLists[name].begin()
+    this.listsLoading.add(name)
     this.listError = ''
     try {
       const list = await this.library.api<AgentConversation[]>(archived ? `${LIST}?archived=true` : LIST)
-      if (current()) this[archived ? 'archived' : 'conversations'] = list
+      if (current()) this[name] = list
     } catch (error) {
       if (current()) this.listError = messageOf(error)
     } finally {
-      if (current()) this.listLoading = false
+      if (current()) this.listsLoading.delete(name)
     }
   }
 
@@ -237,8 +244,9 @@ export class AgentSession extends Model {
 
   clear() {
     this.newDraft()
-    this.#latestList.drop()
-    Object.assign(this, { conversations: [], archived: [], listLoading: false, listError: '' })
+    for (const latest of Object.values(this.#latestLists)) latest.drop()
+    this.listsLoading.clear()
+    Object.assign(this, { conversations: [], archived: [], listError: '' })
   }
 
   /** Stops listening to what happens between the turns. */
