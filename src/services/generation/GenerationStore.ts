@@ -74,6 +74,7 @@ export class GenerationStore extends Model implements GenerationForm {
   readonly media: MediaImport
   readonly queue: GenerationQueue
   readonly generated: GenerationHistory
+  #selecting = Promise.resolve()
   readonly #lifetime = new Latest()
   readonly #latestLoad = new Latest()
 
@@ -282,9 +283,15 @@ export class GenerationStore extends Model implements GenerationForm {
     }
   }
 
-  async selectImage(record: GenerationRecord, index: number) {
-    await this.library.api(`/image/generation/${record.taskId}/select`, 'POST', { index })
-    record.selectedIndex = index
+  /** Keeps one image of a record. One choice is sent after the other, so that the last one holds. */
+  selectImage(record: GenerationRecord, index: number) {
+    const { taskId } = record
+    const select = async () => {
+      await this.library.api(`/image/generation/${taskId}/select`, 'POST', { index })
+      for (const known of [record, ...this.history]) if (known.taskId === taskId) known.selectedIndex = index
+    }
+    this.#selecting = this.#selecting.then(select, select)
+    return this.#selecting
   }
 
   async saveImage({ taskId }: GenerationRecord, index: number) {
