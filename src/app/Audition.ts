@@ -1,5 +1,6 @@
 import { toRef, type InjectionKey, type Ref } from 'vue'
 import { mediaSource } from '@/platform/mediaFiles'
+import { Choices } from '@/session/Choices'
 import { clampValue } from '@/session/clampValue'
 import type { VoiceRecord } from '@/session/records'
 import type { AppController } from './AppController'
@@ -18,6 +19,8 @@ export const AUDITION_PLAYER = 'wembix-voice-audition' as unknown as InjectionKe
 /** The one audio player of the app: a voice's sample, a speech work or an asset's sound, never two at once. */
 export class Audition {
   #player: HTMLAudioElement | undefined
+  /** A sound whose address is on its way. */
+  readonly #awaited = new Choices()
 
   constructor(private readonly app: AppController) {}
 
@@ -75,18 +78,15 @@ export class Audition {
     this.#load(player, url).catch(() => this.#fail(player))
   }
 
-  /** Plays the result of a speech work. */
-  playWork = (taskId: number, name: string, url: string) =>
-    this.play({ id: `task:${taskId}`, name, langName: '', auditionUrl: url })
-
-  /** Stops a speech work's sound, or plays on one that is at hand; false when its address has to be asked for. */
-  toggleWork(taskId: number) {
-    const { currentVoice, playingVoice } = this.app.state
+  /** Plays the result of a speech work, unless another sound is asked for before its address is here; a second tap stops it. */
+  playWork = async (taskId: number, name = '') => {
+    const { models, state } = this.app
     const id = `task:${taskId}`
-    if (playingVoice === id) this.stopAudio()
-    else if (currentVoice?.id === id) this.play(currentVoice)
-    else return false
-    return true
+    if (state.playingVoice === id) return this.stopAudio()
+    if (state.currentVoice?.id === id) return this.play(state.currentVoice)
+    this.stopAudio()
+    const result = await this.#awaited.fetch('sound', () => models.library.result(taskId))
+    if (result) this.play({ id, name, langName: '', auditionUrl: result.url })
   }
 
   seekAudio = (seconds: number) => {
@@ -98,6 +98,7 @@ export class Audition {
 
   stopAudio = () => {
     const { state } = this.app
+    this.#awaited.clear()
     this.#player?.pause()
     this.#player?.removeAttribute('src')
     this.#player = undefined

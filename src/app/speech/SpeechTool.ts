@@ -76,14 +76,8 @@ export class SpeechTool extends Feature {
     await models.speech.estimate()
   }
 
-  playSpeechHistory = (work: WorkRecord) =>
-    this.app.runner.runAction(async () => {
-      const { audition, avatarTool, models, navigation } = this.app
-      if (audition.toggleWork(work.id)) return
-      const { url } = await models.library.result(work.id)
-      const listed = this.state.speechSettingsOpen || avatarTool.state.avatarSettingsOpen
-      if (listed && navigation.shown) audition.playWork(work.id, work.assetName, url)
-    })
+  playSpeechHistory = ({ id, assetName }: WorkRecord) =>
+    this.app.runner.runAction(() => this.app.audition.playWork(id, assetName))
 
   submit = () => {
     const { audition, models, state } = this.app

@@ -1,4 +1,5 @@
 import { isAudioTaskType } from '@/session/catalog'
+import { Choices } from '@/session/Choices'
 import { Latest } from '@/session/Latest'
 import type { WorkRecord } from '@/session/records'
 import { IMAGE_GENERATION } from '@/session/taskTypes'
@@ -10,6 +11,8 @@ import type { DetailSource } from '../state'
 /** The work that the detail screen shows, and what can be done with it there. */
 export class Detail extends Feature {
   readonly #latest = new Latest()
+  /** The source tab whose media is on its way. */
+  readonly #choices = new Choices()
 
   readonly page: PageRules = {
     bookmark: () => {
@@ -19,6 +22,7 @@ export class Detail extends Feature {
     // Late answers no longer count.
     leave: () => {
       this.#latest.drop()
+      this.#choices.clear()
       this.app.state.detailUrl = ''
       this.app.state.detailLoading = false
     },
@@ -72,20 +76,16 @@ export class Detail extends Feature {
     } catch (error) {
       if (current()) state.detailError = runner.errorText(error)
     } finally {
-      if (current()) state.detailLoading = false
+      if (current()) state.detailLoading = this.#choices.waiting
       runner.schedule()
     }
   }
 
   /** Plays the sound of a speech work; a second tap stops it. */
   previewDetail = async () => {
-    const { audition, models, state } = this.app
+    const { audition, state } = this.app
     const { detail } = state
-    if (!detail || audition.toggleWork(detail.id)) return
-    await this.#act(async (current) => {
-      const { url } = await models.library.result(detail.id)
-      if (current()) audition.playWork(detail.id, '', url)
-    })
+    if (detail) await this.#act(() => audition.playWork(detail.id))
   }
 
   setDetailSource = async (source: DetailSource) => {
@@ -147,15 +147,15 @@ export class Detail extends Feature {
     const current = this.#latest.follow()
     state.detailLoading = true
     await runner.runAction(() => action(current))
-    if (current()) state.detailLoading = false
+    if (current()) state.detailLoading = this.#choices.waiting
   }
 
-  /** Loads the address of the chosen media, unless another choice came first. */
+  /** Loads the address of the chosen media. What becomes of an earlier choice no longer shows. */
   async #showMedia(current: () => boolean) {
     const { state } = this.app
     const { detail, detailSource } = state
-    const url = await this.#mediaAddress(detail!, detailSource)
-    if (current() && state.detailSource === detailSource) state.detailUrl = url
+    const url = await this.#choices.fetch('media', () => this.#mediaAddress(detail!, detailSource))
+    if (current() && url !== undefined) state.detailUrl = url
   }
 
   /** The address of the result or of the video it was made from; empty when there is none. */
