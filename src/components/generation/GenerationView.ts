@@ -49,8 +49,8 @@ export class GenerationView extends Model {
   }
 
   get formLocked() {
-    const { busy, reusing, media, pending } = this.store
-    return busy || reusing || media.busy || pending !== undefined
+    const { busy, choices, pending } = this.store
+    return busy || choices.waiting || pending !== undefined
   }
 
   get formValid() {
@@ -140,7 +140,7 @@ export class GenerationView extends Model {
 
   addPicked(assets: AssetRecord[]) {
     return this.runGenerationAction(async () => {
-      await this.store.addReferences(assets, this.pickSlot)
+      this.store.addReferences(assets, this.pickSlot)
       this.sheet = ''
     })
   }

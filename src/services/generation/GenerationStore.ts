@@ -1,6 +1,7 @@
 import type { PlatformAdapter } from '@/platform/types'
 import { MediaImport } from '@/services/tasks/MediaImport'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Choices } from '@/session/Choices'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
@@ -66,11 +67,12 @@ export class GenerationStore extends Model implements GenerationForm {
   imageRates: ImageRates = {}
 
   loading = false
-  reusing = false
   deleting = false
   /** A press is being sent for the first time. */
   submitting = false
   error = ''
+  /** Uploads, each for its slot, and a record that is to fill the form again. */
+  readonly choices = new Choices()
   readonly media: MediaImport
   readonly queue: GenerationQueue
   readonly generated: GenerationHistory
@@ -124,7 +126,11 @@ export class GenerationStore extends Model implements GenerationForm {
   }
 
   get estimatedCredits() {
-    return estimateCredits(this, this)
+    return this.choices.waiting ? undefined : estimateCredits(this, this)
+  }
+
+  get reusing() {
+    return this.choices.waitsFor('record')
   }
 
   get busy() {
@@ -196,10 +202,11 @@ export class GenerationStore extends Model implements GenerationForm {
     return this.#lifetime.follow()
   }
 
-  /** The settings stay, and so does the device's record of an unconfirmed submission. */
+  /** The device's record of an unconfirmed submission stays. */
   clear() {
     this.#lifetime.drop()
     this.#latestLoad.drop()
+    this.choices.clear()
     this.media.clear()
     this.queue.clear()
     this.generated.clear()
@@ -207,7 +214,7 @@ export class GenerationStore extends Model implements GenerationForm {
     this.firstFrame = this.lastFrame = undefined
     this.references = []
     this.urls = {}
-    this.loading = this.reusing = this.deleting = this.submitting = false
+    this.loading = this.deleting = this.submitting = false
   }
 
   /** Turns to the other kind, of whose models nothing is known yet. */

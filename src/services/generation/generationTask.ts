@@ -1,7 +1,7 @@
 import type { GenerationStore } from './GenerationStore'
 import { promptLimit } from './modelRules'
 import type { GenerationTask } from './records'
-import { checkReferenceCounts, ofKind } from './referenceRules'
+import { checkReferenceCounts } from './referenceRules'
 
 /** The task that the form asks for. */
 export function generationTask(form: GenerationStore): GenerationTask {
@@ -11,6 +11,7 @@ export function generationTask(form: GenerationStore): GenerationTask {
 /** Fails with the first reason why the form can't be submitted. */
 export function checkForm(form: GenerationStore) {
   const { kind, prompt, resolution } = form
+  if (form.choices.waiting) throw new Error('BUSY')
   if (!prompt.trim() || prompt.length > promptLimit(form)) throw new Error('PROMPT_REQUIRED')
   const offered =
     form.resolutions.includes(resolution) && (kind === 'image' || form.durations.includes(form.duration))
@@ -61,13 +62,13 @@ function videoTask(form: GenerationStore): GenerationTask {
   }
 }
 
+/** Only what the mode shows: the other modes' references stay in the form for when they are shown again. */
 function referenceFields({ mobileMode, references, firstFrame, lastFrame }: GenerationStore) {
   if (mobileMode === 'text') return {}
   if (mobileMode === 'ref') return { referenceAssetIds: references.map(({ id }) => id) }
   return {
     refImageAssetId: firstFrame?.id,
     ...(lastFrame && { endFrameAssetId: lastFrame.id }),
-    // Clips that were added as mixed references stay in the form, but they are no images.
-    elementImageAssetIds: ofKind(references, 'image').map(({ id }) => id),
+    elementImageAssetIds: [],
   }
 }

@@ -5,7 +5,7 @@ import type { ReferenceSlot } from './records'
 import { isOversized, ofKind } from './referenceRules'
 
 /** Makes the first asset a frame, or adds those to the references that are not among them. */
-export async function addReferences(form: GenerationStore, assets: AssetRecord[], slot: ReferenceSlot) {
+export function addReferences(form: GenerationStore, assets: AssetRecord[], slot: ReferenceSlot) {
   if (form.kind === 'video' && assets.some(isOversized)) throw new Error('INVALID_ASSET')
   if (slot === 'references') {
     const added = assets.filter((asset) => !form.references.some(({ id }) => id === asset.id))
@@ -13,28 +13,36 @@ export async function addReferences(form: GenerationStore, assets: AssetRecord[]
   } else {
     if (assets[0]?.kind !== 'image') throw new Error('INVALID_IMAGE')
     form[`${slot}Frame`] = assets[0]
+    form.choices.drop(slot)
   }
+  void showPictures(form, assets)
+}
+
+/** A picture that can't be had is shown by its name. */
+async function showPictures(form: GenerationStore, assets: AssetRecord[]) {
   const current = form.follow()
-  const urls = await imageUrls(form.library, assets)
+  const urls = await imageUrls(form.library, assets).catch(() => ({}))
   if (current()) Object.assign(form.urls, urls)
 }
 
 /** Lets the user pick files, brings them into the library and adds them to a slot. */
 export async function uploadReferences(form: GenerationStore, kind: AssetKind, slot: ReferenceSlot) {
-  const { media, library } = form
-  if (form.busy || media.busy) throw new Error('BUSY')
+  const { choices, media, library } = form
+  if (form.busy || choices.waiting) throw new Error('BUSY')
   const current = form.follow()
   media.clear()
   await media.choose(kind)
   if (!current() || !media.files.length) return
   for (const file of media.files) file.projectId = undefined
   if (media.files.length > form.room(slot)) throw new Error('REFERENCE_LIMIT')
-  await media.upload()
-  if (!current()) return
-  const failed = media.files.find(({ state }) => state !== 'done')
-  if (failed) throw new Error(failed.error || 'UPLOAD_FAILED')
-  const assets = await Promise.all(media.files.map(({ assetId }) => library.asset(assetId)))
-  if (current()) await addReferences(form, assets, slot)
+  if (slot !== 'references') form[`${slot}Frame`] = undefined
+  const assets = await choices.fetch(slot, async () => {
+    await media.upload()
+    const failed = media.files.find(({ state }) => state !== 'done')
+    if (failed) throw new Error(failed.error || 'UPLOAD_FAILED')
+    return Promise.all(media.files.map(({ assetId }) => library.asset(assetId)))
+  })
+  if (assets) addReferences(form, assets, slot)
 }
 
 /** The addresses of the images among some assets, by asset id. */

@@ -32,22 +32,16 @@ export function refillFromPending(form: GenerationStore, tasks: GenerationTask[]
 /** Puts an earlier generation back into the form, unless the user changes the form meanwhile. */
 export async function reuse(form: GenerationStore, task: PastTask) {
   const { library } = form
-  if (form.busy || form.reusing || form.media.busy || form.pending) throw new Error('BUSY')
+  if (form.busy || form.choices.waiting || form.pending) throw new Error('BUSY')
   if (!form.models.some(({ code }) => code === task.genModel)) throw new Error('INVALID_MODEL_SETTINGS')
-  const current = form.follow()
   const before = JSON.stringify(form.payload())
-  const wanted = () => current() && JSON.stringify(form.payload()) === before
-  form.reusing = true
-  try {
+  const found = await form.choices.fetch('record', async () => {
     const assets = (await Promise.all(assetIdsOf(task).map((id) => stillThere(library, id)))).flat()
-    if (!wanted()) return
-    const urls = await imageUrls(library, assets)
-    if (!wanted()) return
-    refillFromRecord(form, task, assets)
-    form.urls = urls
-  } finally {
-    if (current()) form.reusing = false
-  }
+    return { assets, urls: await imageUrls(library, assets) }
+  })
+  if (!found || JSON.stringify(form.payload()) !== before) return
+  refillFromRecord(form, task, found.assets)
+  form.urls = found.urls
 }
 
 /** The asset, or nothing when it was deleted since. */
