@@ -211,6 +211,9 @@ export class GenerationStore extends Model implements GenerationForm {
     this.queue.clear()
     this.generated.clear()
     this.prompt = this.negativePrompt = this.error = ''
+    this.model = this.resolution = this.aspectRatio = ''
+    Object.assign(this, { mode: 0, referenceMode: 'first_last', referencePolicy: 'reference' })
+    Object.assign(this, { duration: 5, count: 1 })
     this.firstFrame = this.lastFrame = undefined
     this.references = []
     this.urls = {}

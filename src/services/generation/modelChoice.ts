@@ -10,18 +10,23 @@ import {
 } from './modelRules'
 import type { GenerationMode, GenerationModel, ImageCatalogue, MobileMode, VideoCatalogue } from './records'
 
-/** Takes the models and rates of a catalogue, and selects its default model. */
+/** Takes the models and rates of a catalogue. What was chosen stays while it is on offer; the defaults stand in for the rest. */
 export function takeCatalogue(form: GenerationStore, catalogue: ImageCatalogue | VideoCatalogue) {
   takeRates(form, catalogue)
+  const { resolution } = form
+  let suggested: string | undefined
   if ('tiers' in catalogue) {
     form.models = videoModelsOf(catalogue)
-    selectModel(form, suggestedModel(form.models, form.mode)?.code ?? '')
-    return
+    suggested = suggestedModel(form.models, form.mode)?.code
+  } else {
+    form.models = catalogue.models
+    form.ratios = catalogue.aspectRatios
+    if (!form.ratios.includes(form.aspectRatio)) form.aspectRatio = catalogue.defaultAspectRatio
+    suggested = catalogue.defaultModel
   }
-  form.models = catalogue.models
-  form.ratios = catalogue.aspectRatios
-  form.aspectRatio = catalogue.defaultAspectRatio
-  selectModel(form, catalogue.defaultModel)
+  const keeps = modelsOf(form, form.mode).some(({ code }) => code === form.model)
+  selectModel(form, keeps ? form.model : (suggested ?? ''))
+  if (form.resolutions.includes(resolution)) chooseResolution(form, resolution)
 }
 
 export function takeRates(form: GenerationStore, catalogue: ImageCatalogue | VideoCatalogue) {
@@ -58,10 +63,11 @@ export function chooseResolution(form: GenerationStore, resolution: string) {
 
 export function setMode(form: GenerationStore, mode: GenerationMode) {
   form.mode = mode
-  selectAmong(
-    form,
-    form.models.filter((model) => form.kind === 'image' || offersMode(model, mode)),
-  )
+  selectAmong(form, modelsOf(form, mode))
+}
+
+function modelsOf({ kind, models }: GenerationStore, mode: GenerationMode) {
+  return models.filter((model) => kind === 'image' || offersMode(model, mode))
 }
 
 /** A mode that no model offers changes nothing. */
