@@ -216,7 +216,7 @@ test('subtitles that were all deleted stay deleted, and the last clip stays', as
   const { editor, reopened } = await testEditor({ taskType: 13, rows: 2 })
   editor.splitVideo(1000)
   editor.multiSelection = true
-  for (const key of ['0', '1']) editor.selectAction({ kind: 'subtitle', key })
+  for (const { cueId } of editor.project!.rows) editor.selectAction({ kind: 'subtitle', key: cueId! })
   for (const { id } of editor.project!.clips) editor.selectAction({ kind: 'video', key: id })
   expect(editor.deleteSelection).toThrow('videoEditor.keepOneVideoClip')
   await editor.save()
@@ -224,6 +224,15 @@ test('subtitles that were all deleted stay deleted, and the last clip stays', as
     rows: [],
     clips: [{ sourceStart: 1000, timelineStart: 1000 }],
   })
+})
+
+test('a selection stays on its subtitle when another comes before it', async () => {
+  const { editor } = await testEditor({ taskType: 13, rows: 4 })
+  const [first, second, third] = targetTexts(editor)
+  editor.selectAction({ kind: 'subtitle', key: editor.project!.rows[3]!.cueId! })
+  editor.split(0, 2)
+  editor.deleteSelection()
+  expect(targetTexts(editor).join('')).toBe(`${first}${second}${third}`)
 })
 
 test('a selection moves as one, as far as its outermost items allow', async () => {

@@ -19,7 +19,7 @@ import type {
   VideoClip,
   WavInfo,
 } from './project'
-import { isSubtitleOnlyTask, parseJsonField, taskWideVoice, videoFileId } from './projectValues'
+import { isSubtitleOnlyTask, parseJsonField, rowsById, taskWideVoice, videoFileId } from './projectValues'
 import { loadSubtitleConfig } from './subtitleConfig'
 
 const FINISHED = 1
@@ -35,7 +35,9 @@ export function loadEditorProject(task: EditorTask, width: number, height: numbe
 
   const manifest = parseJsonField<ManifestV2 | null>(task.editorManifestV2, null)
   const saved = { rows: savedRows(task), tracks: parseJsonField<AudioBlocks>(task.destTrackInfo, {}) }
-  const { rows, tracks } = manifest ? projected(manifest, Number(task.id), saved) : saved
+  const { rows, tracks } = manifest
+    ? projected(manifest, Number(task.id), saved)
+    : { ...saved, rows: [...rowsById(saved.rows).values()] }
   const clips = parseJsonField<VideoClip[]>(task.videoClipInfo, [])
   const wholeVideo = { id: 'video-0', sourceStart: 0, sourceEnd: sourceDuration, timelineStart: 0 }
   return {

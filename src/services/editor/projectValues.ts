@@ -26,6 +26,17 @@ export function videoFileId(task: EditorTask) {
 /** What selections, links and translation requests call a row. */
 export const rowId = (row: SubtitleRow, index: number) => String(row.cueId ?? index)
 
+/** Older rows have no id. They get one from their times, which don't shift as their places do when another comes or goes. */
+export function rowsById(rows: SubtitleRow[]) {
+  const byId = new Map<string, SubtitleRow>()
+  for (const row of rows) {
+    let cueId = row.cueId ?? `${row.bg}-${row.eg}`
+    while (byId.has(cueId)) cueId += '+'
+    byId.set(cueId, { ...row, cueId })
+  }
+  return byId
+}
+
 /** The id of the one voice that speaks the whole video; empty when each row has its own. */
 export function taskWideVoice(task: EditorTask) {
   return isSingleVoiceTask(task) && task.timbre && task.timbre !== 'VOICE_CLONE' ? String(task.timbre) : ''

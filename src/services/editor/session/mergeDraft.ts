@@ -1,6 +1,7 @@
 import { deepCopy } from '@/session/jsonValues'
 import type { editorConfigPayload } from '../editorConfigPayload'
 import type { AudioBlocks, EditorProject, SubtitleRow, TextOverlay } from '../project'
+import { rowsById } from '../projectValues'
 import { editRowText } from '../rowText'
 import { loadSubtitleConfig } from '../subtitleConfig'
 import type { EditorDraft } from './editorDraft'
@@ -54,9 +55,9 @@ function mergeVoiceBlocks(tracks: AudioBlocks, before: AudioBlocks, after: Audio
 }
 
 function mergeRows(project: EditorProject, baseRows: SubtitleRow[], draftRows: SubtitleRow[]) {
-  const before = rowsByKey(baseRows)
-  const after = underEarlierKeys(draftRows, before)
-  const rows = underEarlierKeys(project.rows, before)
+  const before = rowsById(baseRows)
+  const after = rowsById(draftRows)
+  const rows = rowsById(project.rows)
   // Links and offsets into what has changed since would point at other words or older audio.
   const outdated = new Set(
     [...before]
@@ -80,32 +81,6 @@ function mergeRows(project: EditorProject, baseRows: SubtitleRow[], draftRows: S
     if (retyped.has(key)) retype(project, index, ...retyped.get(key)!)
   }
   if (added) project.rows.sort((first, second) => first.bg - second.bg)
-}
-
-/** A row without an id is told by its times, which don't shift when another row comes or goes. */
-function rowsByKey(rows: SubtitleRow[]) {
-  const byKey = new Map<string, SubtitleRow>()
-  for (const row of rows) {
-    let key = row.cueId ?? `${row.bg}-${row.eg}`
-    while (byKey.has(key)) key += '+'
-    byKey.set(key, row)
-  }
-  return byKey
-}
-
-/** A row without an id that was given other times is still the one whose place it has taken. */
-function underEarlierKeys(rows: SubtitleRow[], before: Map<string, SubtitleRow>) {
-  const byKey = rowsByKey(rows)
-  const missing = new Map([...before].filter(([key, row]) => !row.cueId && !byKey.has(key)))
-  return new Map(
-    [...byKey].map(([key, row]) => {
-      if (row.cueId || before.has(key)) return [key, row]
-      const earlier = [...missing].find(([, { bg, eg }]) => bg < row.eg && row.bg < eg)
-      if (!earlier) return [key, row]
-      missing.delete(earlier[0])
-      return [earlier[0], row]
-    }),
-  )
 }
 
 function tiesOf(key: string, { sourceUnitIds, translationUnitIds, relatedDestTrackS3Ids }: SubtitleRow) {
