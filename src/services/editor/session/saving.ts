@@ -4,6 +4,7 @@ import type { EditorSession, Valid } from '../EditorSession'
 import { loadEditorProject } from '../loadEditorProject'
 import type { ManifestV2 } from '../manifest'
 import type { EditorProject } from '../project'
+import { speaksItsText } from '../rowText'
 import { ensureMedia } from './media'
 import { editableParts, taskChoices } from './projectVersions'
 
@@ -33,16 +34,26 @@ export async function checkUnchangedOnService(editor: EditorSession, valid: Vali
 export async function save(editor: EditorSession) {
   const project = editor.editableProject
   if (!project) return false
+  const due = editor.pendingAudioIndices
   return await editor.changeService(async (valid) => {
     if (!project.manifest) await checkUnchangedOnService(editor, valid)
     if (!valid()) return false
-    await sendProject(editor, project)
+    await sendProject(editor, withDueRows(project, due))
     const reloaded = await reloadProject(editor, valid)
     if (!reloaded) return false
     editor.showSaved(reloaded)
     editor.removeDraft()
     return true
   })
+}
+
+/** The service ties rows and voices anew to its plan, after which nobody could tell who shared audio with a changed row. */
+function withDueRows(project: EditorProject, due: number[]): EditorProject {
+  if (!project.manifest || due.length === 0) return project
+  const rows = project.rows.map((row, index) =>
+    due.includes(index) && speaksItsText(row) ? { ...row, ttsText: '' } : row,
+  )
+  return { ...project, rows }
 }
 
 /** False when there was something to save and the save did not run to its end. */
