@@ -1,5 +1,6 @@
 import { deepCopy } from '@/session/jsonValues'
 import { EDITOR_TASK_TYPES } from '@/session/taskTypes'
+import { projectRelations } from './audio/projectRelations'
 import { takeOverMix } from './audioBlocks'
 import type { ManifestV2 } from './manifest'
 import { assertManifestCompatibilityProjection } from './manifestChecks'
@@ -19,7 +20,14 @@ import type {
   VideoClip,
   WavInfo,
 } from './project'
-import { isSubtitleOnlyTask, parseJsonField, rowsById, taskWideVoice, videoFileId } from './projectValues'
+import {
+  isSubtitleOnlyTask,
+  parseJsonField,
+  rowsById,
+  taskWideVoice,
+  trackFileId,
+  videoFileId,
+} from './projectValues'
 import { loadSubtitleConfig } from './subtitleConfig'
 
 const FINISHED = 1
@@ -35,9 +43,7 @@ export function loadEditorProject(task: EditorTask, width: number, height: numbe
 
   const manifest = parseJsonField<ManifestV2 | null>(task.editorManifestV2, null)
   const saved = { rows: savedRows(task), tracks: parseJsonField<AudioBlocks>(task.destTrackInfo, {}) }
-  const { rows, tracks } = manifest
-    ? projected(manifest, Number(task.id), saved)
-    : { ...saved, rows: [...rowsById(saved.rows).values()] }
+  const { rows, tracks } = manifest ? projected(manifest, Number(task.id), saved) : withIds(saved)
   const clips = parseJsonField<VideoClip[]>(task.videoClipInfo, [])
   const wholeVideo = { id: 'video-0', sourceStart: 0, sourceEnd: sourceDuration, timelineStart: 0 }
   return {
@@ -89,6 +95,19 @@ function projected(manifest: ManifestV2, taskId: number, saved: Pick<EditorProje
   const tracks = projectManifestRunsToTrackInfos(manifest)
   takeOverMix(tracks, saved.tracks)
   return { rows, tracks }
+}
+
+/** Rows of older projects may be told by their place, and tied to their voices by time alone. The first edit would undo both. */
+function withIds({ rows, tracks }: Pick<EditorProject, 'rows' | 'tracks'>) {
+  const named = [...rowsById(rows).values()]
+  const graph = projectRelations({ rows: named, tracks })
+  const linked = named.map((row) => {
+    const files = graph.subtitleToAudioRefIds.get(row.cueId!)!.map((key) => trackFileId(tracks[key]!))
+    return row.relatedDestTrackS3Ids?.length || files.length === 0
+      ? row
+      : { ...row, relatedDestTrackS3Ids: files }
+  })
+  return { rows: linked, tracks }
 }
 
 /** A row that was dubbed in another voice than the task's needs dubbing again. */

@@ -3,7 +3,7 @@ import type { EditorProject } from '../project'
 import { isSubtitleOnlyTask, rowId, trackFileId } from '../projectValues'
 import { rowNeedsDubbing } from '../rowText'
 import type { RelationAudio, RelationSubtitle } from './relationIds'
-import { buildSubtitleAudioRelationGraph, type RelationGraph } from './subtitleAudioRelations'
+import { buildSubtitleAudioRelationGraph, connectedIds, type RelationGraph } from './subtitleAudioRelations'
 
 export function relationSubtitles({ rows }: Pick<EditorProject, 'rows'>): RelationSubtitle[] {
   return rows.map((row, index) => ({
@@ -34,6 +34,19 @@ export function projectRelations(project: Pick<EditorProject, 'rows' | 'tracks'>
 export function trackKeysOf({ rows }: EditorProject, graph: RelationGraph, index: number) {
   const row = rows[index]
   return (row && graph.subtitleToAudioRefIds.get(rowId(row, index))) ?? []
+}
+
+/** What can only be dubbed as one without a plan: the indices and keys of all rows and blocks that hang together with a row. */
+export function dubbedTogether(
+  { rows, tracks }: Pick<EditorProject, 'rows' | 'tracks'>,
+  graph: RelationGraph,
+  index: number,
+) {
+  const { subtitleIds, audioIds } = connectedIds(rowId(rows[index]!, index), graph)
+  return {
+    indices: [...rows.keys()].filter((at) => subtitleIds.has(rowId(rows[at]!, at))),
+    keys: Object.keys(tracks).filter((key) => audioIds.has(key)),
+  }
 }
 
 /** The rows whose voice is out of date, and those that share audio with one. */

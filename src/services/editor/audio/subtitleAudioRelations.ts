@@ -32,11 +32,14 @@ export const byStart = <Item extends Timed>(items: Iterable<Item>) =>
 
 const idsByStart = (items: Iterable<Timed>) => byStart(items).map(({ id }) => id)
 
-function lookUp<Key>(index: Map<Key, RelationAudio[]>, keys: Key[]) {
+function lookUp<Key, Item>(index: Map<Key, Item[]>, keys: Key[]) {
   return keys.flatMap((key) => index.get(key) ?? [])
 }
 
-/** Links by what rows and blocks say of each other; a row that has no link then, by file, and last by time. */
+/**
+ * Links by what rows and blocks say of each other; a row that names no binding, run or unit, by file. Time ties only what
+ * is left on both sides: a row that was added inside another's time has no part in its voice.
+ */
 export function buildSubtitleAudioRelationGraph(
   subtitles: RelationSubtitle[],
   audios: RelationAudio[],
@@ -48,19 +51,31 @@ export function buildSubtitleAudioRelationGraph(
     voiced.get(audio)!.add(subtitle)
   }
 
+  const legacy = audios.filter(isLegacyAudio)
+  const named = audiosNamedBy(audios)
+  const withFile = audiosWithFileOf(legacy)
+  for (const subtitle of subtitles) {
+    const byId = named(subtitle)
+    for (const audio of byId.length > 0 ? byId : withFile(subtitle)) link(subtitle, audio)
+  }
   const byEventId = subtitlesByEventId(subtitles)
   for (const audio of audios) {
     for (const eventId of getAudioRelationSubtitleEventIds(audio)) {
       if (byEventId.has(eventId)) link(byEventId.get(eventId)!, audio)
     }
   }
-  const named = audiosNamedBy(audios)
-  for (const subtitle of subtitles) for (const audio of named(subtitle)) link(subtitle, audio)
 
-  const legacy = audios.filter(isLegacyAudio)
-  for (const find of [audiosWithFileOf(legacy), audiosDuring(legacy)]) {
-    const unlinked = subtitles.filter((subtitle) => voices.get(subtitle)!.size === 0)
-    for (const subtitle of unlinked) for (const audio of find(subtitle)) link(subtitle, audio)
+  const silent = subtitles.filter((subtitle) => voices.get(subtitle)!.size === 0)
+  const unclaimed = legacy.filter((audio) => voiced.get(audio)!.size === 0)
+  const audioNear = closestInTime(unclaimed)
+  for (const subtitle of silent) {
+    const audio = audioNear(subtitle)
+    if (audio) link(subtitle, audio)
+  }
+  const subtitleNear = closestInTime(silent)
+  for (const audio of unclaimed.filter((one) => voiced.get(one)!.size === 0)) {
+    const subtitle = subtitleNear(audio)
+    if (subtitle && overlap(subtitle, audio) > 0) link(subtitle, audio)
   }
 
   return {
@@ -68,6 +83,20 @@ export function buildSubtitleAudioRelationGraph(
     audioRefToSubtitleIds: new Map([...voiced].map(([{ id }, linked]) => [id, idsByStart(linked)])),
     audioRefToAudio: new Map(audios.map((audio) => [audio.id, audio])),
   }
+}
+
+/** All that hang together with a row: the blocks that voice it, the rows that these voice as well, and so on. */
+export function connectedIds(subtitleId: string, graph: RelationGraph) {
+  const subtitleIds = new Set([subtitleId])
+  const audioIds = new Set<string>()
+  // A set also visits what is added to it on the way.
+  for (const id of subtitleIds) {
+    for (const audioId of graph.subtitleToAudioRefIds.get(id) ?? []) {
+      audioIds.add(audioId)
+      for (const linked of graph.audioRefToSubtitleIds.get(audioId) ?? []) subtitleIds.add(linked)
+    }
+  }
+  return { subtitleIds, audioIds }
 }
 
 function subtitlesByEventId(subtitles: RelationSubtitle[]) {
@@ -101,17 +130,19 @@ function audiosWithFileOf(legacy: RelationAudio[]) {
   return (subtitle: RelationSubtitle) => lookUp(byFile, getSubtitleRelationAudioS3Ids(subtitle))
 }
 
-/** All that overlap the row, the longest overlap first; else the first that shares an edge with it. */
-function audiosDuring(legacy: RelationAudio[]) {
-  const byBucket = groupBy(legacy, bucketsOf)
-  return (subtitle: RelationSubtitle) => {
-    const [start, end] = subtitle.timeRange
-    const overlap = ({ timeRange }: Timed) => Math.min(end, timeRange[1]) - Math.max(start, timeRange[0])
-    const sharesEdge = ({ timeRange }: Timed) =>
-      Math.min(Math.abs(timeRange[0] - start), Math.abs(timeRange[1] - end)) <= RELATION_TOLERANCE_MS
-    const near = byStart(new Set(lookUp(byBucket, bucketsOf(subtitle))))
-    const overlapping = near.filter((audio) => overlap(audio) > 0).toSorted((a, b) => overlap(b) - overlap(a))
-    return overlapping.length > 0 ? overlapping : near.filter(sharesEdge).slice(0, 1)
+const overlap = ({ timeRange: first }: Timed, { timeRange: second }: Timed) =>
+  Math.min(first[1], second[1]) - Math.max(first[0], second[0])
+
+const sharesEdge = ({ timeRange: first }: Timed, { timeRange: second }: Timed) =>
+  Math.min(Math.abs(first[0] - second[0]), Math.abs(first[1] - second[1])) <= RELATION_TOLERANCE_MS
+
+/** Finds the item that overlaps another's time the longest; else the first that shares an edge with it. */
+function closestInTime<Item extends Timed>(items: Item[]) {
+  const byBucket = groupBy(items, bucketsOf)
+  return (other: Timed) => {
+    const near = byStart(new Set(lookUp(byBucket, bucketsOf(other))))
+    const [longest] = near.toSorted((a, b) => overlap(b, other) - overlap(a, other))
+    return longest && overlap(longest, other) > 0 ? longest : near.find((item) => sharesEdge(item, other))
   }
 }
 

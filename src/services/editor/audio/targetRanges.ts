@@ -1,6 +1,11 @@
 import type { TimeRange } from '../project'
 import type { RelationAudio, RelationSubtitle } from './relationIds'
-import { buildSubtitleAudioRelationGraph, byStart, type RelationGraph } from './subtitleAudioRelations'
+import {
+  buildSubtitleAudioRelationGraph,
+  byStart,
+  connectedIds,
+  type RelationGraph,
+} from './subtitleAudioRelations'
 
 /** Rows and blocks that hang together, each in the order of their starts. */
 interface ConnectedGroup {
@@ -31,15 +36,7 @@ export function getConnectedSubtitleAudioGroup(
   subtitlesById: Map<string, RelationSubtitle>,
   graph: RelationGraph,
 ): ConnectedGroup {
-  const subtitleIds = new Set([seedSubtitleId])
-  const audioIds = new Set<string>()
-  // A set also visits what is added to it on the way.
-  for (const subtitleId of subtitleIds) {
-    for (const audioId of graph.subtitleToAudioRefIds.get(subtitleId) ?? []) {
-      audioIds.add(audioId)
-      for (const linked of graph.audioRefToSubtitleIds.get(audioId) ?? []) subtitleIds.add(linked)
-    }
-  }
+  const { subtitleIds, audioIds } = connectedIds(seedSubtitleId, graph)
   return {
     subtitles: byStart([...subtitleIds].flatMap((id) => subtitlesById.get(id) ?? [])),
     audios: byStart([...audioIds].flatMap((id) => graph.audioRefToAudio.get(id) ?? [])),

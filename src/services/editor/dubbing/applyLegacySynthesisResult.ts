@@ -1,10 +1,6 @@
 import { isId } from '@/session/valueChecks'
-import {
-  calculateRenderSpeedWithRange,
-  calculateRequiredRenderSpeedWithRange,
-} from '../audio/renderSpeedCalc'
+import { calculateRenderSpeedWithRange } from '../audio/renderSpeedCalc'
 import type { EditorProject } from '../project'
-import { speaksItsText } from '../rowText'
 import { LEGACY_SPEED_RANGE } from '../speedRanges'
 import type { LegacyTarget, SynthesisRequest, SynthesisResult } from './synthesis'
 
@@ -12,13 +8,10 @@ import type { LegacyTarget, SynthesisRequest, SynthesisResult } from './synthesi
 export function applyLegacySynthesisResult(
   project: EditorProject,
   { text, timbre }: SynthesisRequest,
-  { key, rows, start, end, previousAsset }: LegacyTarget,
-  { s3Id = 0, audioDurationMs = 0, placementResolution }: SynthesisResult,
+  { key, replaced, rows, start, end }: LegacyTarget,
+  { s3Id = 0, audioDurationMs = 0 }: SynthesisResult,
 ) {
   if (!(isId(s3Id) && audioDurationMs > 0)) throw new Error('EDITOR_SYNTHESIS_INCOMPLETE')
-  const requiredSpeed = calculateRequiredRenderSpeedWithRange([start, end], audioDurationMs)
-  if (!placementResolution && requiredSpeed > LEGACY_SPEED_RANGE.max)
-    throw new Error('EDITOR_AUDIO_SPEED_LIMIT')
   const renderSpeed = calculateRenderSpeedWithRange([start, end], audioDurationMs, LEGACY_SPEED_RANGE)
 
   project.tracks[key] = {
@@ -42,16 +35,13 @@ export function applyLegacySynthesisResult(
     placementUserEdited: false,
   }
 
-  const relinked = (fileIds: number[] = []) => [
-    ...new Set([...fileIds.filter((id) => String(id) !== String(previousAsset)), s3Id]),
-  ]
+  for (const other of replaced) delete project.tracks[other]
   for (const index of rows) {
     const row = project.rows[index]
     if (!row) throw new Error('EDITOR_AUDIO_RELATION_MISSING')
     row.ttsText = row.targetText
     row.timbre = timbre
-    row.relatedDestTrackS3Ids = relinked(row.relatedDestTrackS3Ids ?? undefined)
-    if (row.relatedTrackS3Ids) row.relatedTrackS3Ids = relinked(row.relatedTrackS3Ids)
+    row.relatedDestTrackS3Ids = [s3Id]
+    if (row.relatedTrackS3Ids) row.relatedTrackS3Ids = [s3Id]
   }
-  project.staleAudio = !project.rows.every(speaksItsText)
 }

@@ -283,19 +283,48 @@ test('audio that awaits a place is aligned and settled without a second charge',
   expect(await after.exportVideo()).toBe(true)
 })
 
-test.each([
-  ['too fast', LEGACY, 'word '.repeat(80), 'EDITOR_AUDIO_SPEED_LIMIT'],
-  ['refused', { rows: 4 }, '[fail]', /./],
-])(
-  'a dubbing that is %s for good can be given up, and its row is pending again',
-  async (_, sample, text, failure) => {
-    const { editor, reopened } = await testEditor(sample)
-    editor.text(0, 'target', text)
-    await expect(dubPendingRows(editor)).rejects.toThrow(failure)
-    await expect(editor.recoverSynthesis()).rejects.toThrow(failure)
-    expect(editor.recoveryHopeless).toBe(true)
-    editor.giveUpSynthesis()
-    const after = await reopened()
-    expect([after.editable, after.pendingAudioIndices]).toEqual([true, [0]])
-  },
-)
+test('a refused dubbing can be given up, and its row is pending again', async () => {
+  const { editor, reopened } = await testEditor()
+  editor.text(0, 'target', '[fail]')
+  await expect(dubPendingRows(editor)).rejects.toThrow()
+  await expect(editor.recoverSynthesis()).rejects.toThrow()
+  expect(editor.recoveryHopeless).toBe(true)
+  editor.giveUpSynthesis()
+  const after = await reopened()
+  expect([after.editable, after.pendingAudioIndices]).toEqual([true, [0]])
+})
+
+test('a voice that does not fit its row is kept, and fits without a second charge once the row is longer', async () => {
+  const { editor, charges } = await testEditor(LEGACY)
+  editor.time(0, 0, 300)
+  editor.text(0, 'target', 'Seven words are far too many here.')
+  await dubPendingRows(editor)
+  expect([editor.editable, editor.cueAudioSettings(0)!.speed]).toEqual([true, 5])
+  editor.time(0, 0, 3000)
+  editor.alignAudio()
+  expect(editor.cueAudioSettings(0)!.speed).toBeLessThan(1.3)
+  expect([editor.pendingAudioIndices, charges()]).toEqual([[], 1])
+})
+
+test('a voice that was chosen for a subtitle which is gone again leaves nothing to dub', async () => {
+  const { editor } = await testEditor({ ...LEGACY, taskType: 17 })
+  const added = { cueId: 'added', bg: 0, eg: 500, originalText: '', targetText: '' }
+  editor.change(({ rows }) => rows.unshift(added))
+  editor.voice(0, { id: '1007', supportedLanguages: ['en'] })
+  editor.selectAction({ kind: 'subtitle', key: 'added' })
+  editor.deleteSelection()
+  expect([editor.staleAudio, editor.pendingAudioIndices]).toEqual([false, []])
+})
+
+test('a half that went to another row and was written anew there is no longer heard in its old place', async () => {
+  const { editor, sent } = await testEditor()
+  editor.split(1, 'Today,'.length)
+  editor.merge(0)
+  editor.text(0, 'target', 'Something else.')
+  await editor.save()
+  await dubPendingRows(editor)
+  expect(sent('/compose-segment').map(({ body }) => Object(body).text)).toEqual([
+    'Something else.',
+    'a short story.',
+  ])
+})

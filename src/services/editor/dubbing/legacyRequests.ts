@@ -1,57 +1,57 @@
 import { uuid4 } from '@/platform/uuid4'
+import { dubbedTogether } from '../audio/projectRelations'
 import { blockSpeed, naturalLength, playedLength, playingStart } from '../audioBlocks'
 import type { EditorSession } from '../EditorSession'
 import type { AudioBlock, EditorProject, SubtitleRow } from '../project'
 import { rowId, trackFileId } from '../projectValues'
-import { voiceOfRow } from '../rowText'
 import type { PlacementContext, PlacementItem, SynthesisBatch, SynthesisRequest } from './synthesis'
 
-type OpenProject = Pick<EditorSession, 'cueTrackKeys'>
+type OpenProject = Pick<EditorSession, 'cueRelations'>
 
-const RELATION_MISSING = 'EDITOR_AUDIO_RELATION_MISSING'
 const PLACED_BY_SERVICE = 'phase1_5'
 
-const names = (fileIds: number[] | null | undefined, block: AudioBlock) =>
-  Boolean(fileIds?.some((id) => String(id) === String(trackFileId(block))))
-
-/** The request that voices the row's block again, with every row that the block covers. */
+/** The request for one audio in place of all that voices the row, with every row that these blocks speak. */
 export function legacySynthesisRequest(
   editor: OpenProject,
   project: EditorProject,
   index: number,
 ): SynthesisBatch {
-  const row = project.rows[index]
-  if (!row?.targetText.trim()) throw new Error('videoEditor.noValidSubtitlesToCompose')
-  const [key = `app:${uuid4()}`, block] = blockOf(project, row, editor.cueTrackKeys(index)) ?? []
-  const indices = [...project.rows.keys()].filter(
-    (at) => at === index || (block && covers(block, project.rows[at]!)),
-  )
+  const { indices, keys } = dubbedTogether(project, editor.cueRelations(), index)
+  const [key = `app:${uuid4()}`, ...replaced] = keys
   const rows = indices.map((at) => project.rows[at]!)
-
-  const timbre = voiceOfRow(project, row)
+  const text = spokenText(rows)
+  if (!text) throw new Error('videoEditor.noValidSubtitlesToCompose')
+  const timbre = voiceOf(project, rows)
   if (!timbre) throw new Error('videoEditor.pleaseSelectTimbre')
-  if (rows.some((other) => voiceOfRow(project, other) !== timbre))
-    throw new Error('videoEditor.mergeDifferentSpeakers')
 
   const start = Math.min(...rows.map(({ bg }) => bg))
   const end = Math.max(...rows.map(({ eg }) => eg))
   const request: SynthesisRequest = {
-    text: spokenText(rows),
+    text,
     timbre,
     language: project.task.destLang ?? '',
     durationMs: end - start,
     placementContext:
-      block?.actualPlacementMode === PLACED_BY_SERVICE ? placementContext(project, key) : undefined,
+      project.tracks[key]?.actualPlacementMode === PLACED_BY_SERVICE
+        ? placementContext(project, key)
+        : undefined,
     _legacy: {
       key,
+      replaced,
       rows: indices,
       cueIds: indices.map((at) => rowId(project.rows[at]!, at)),
       start,
       end,
-      previousAsset: block && trackFileId(block),
     },
   }
   return { requests: [request], count: rows.length }
+}
+
+/** A row without a voice of its own follows those that it is dubbed with. */
+function voiceOf(project: EditorProject, rows: SubtitleRow[]) {
+  const [voice = '', ...others] = new Set(rows.flatMap((row) => (row.timbre ? String(row.timbre) : [])))
+  if (others.length > 0) throw new Error('videoEditor.mergeDifferentSpeakers')
+  return voice || String(project.task.timbre || '')
 }
 
 /** The request made anew from the present project; none when it is no longer what the user saw. */
@@ -65,26 +65,6 @@ export function renewLegacyRequest(editor: OpenProject, project: EditorProject, 
     // Its rows can't be dubbed together any more.
     return undefined
   }
-}
-
-function blockOf({ tracks }: EditorProject, row: SubtitleRow, linkedKeys: string[]) {
-  const found = Object.entries(tracks).filter(
-    ([key, block]) =>
-      linkedKeys.includes(key) ||
-      names(row.relatedDestTrackS3Ids, block) ||
-      names(row.relatedTrackS3Ids, block) ||
-      row.relatedTrackIds?.includes(key) ||
-      (block.bg === row.bg && block.eg === row.eg),
-  )
-  if (found.length > 1) throw new Error('editor.severalVoiceBlocks')
-  return found[0]
-}
-
-function covers(block: AudioBlock, row: SubtitleRow) {
-  return (
-    names(row.relatedDestTrackS3Ids ?? row.relatedTrackS3Ids, block) ||
-    (row.bg >= block.bg && row.eg <= block.eg)
-  )
 }
 
 /** Rows that show the same piece of a translation speak it once. */
@@ -101,7 +81,7 @@ function placementContext({ task, tracks }: EditorProject, key: string): Placeme
   const blocks = Object.entries(tracks)
   const allPlaced = blocks.every(([, block]) => block.actualPlacementMode === PLACED_BY_SERVICE)
   if (task.renderTimelineRevision == null || !task.renderTimelinePlanSha256 || !allPlaced) {
-    throw new Error(RELATION_MISSING)
+    throw new Error('EDITOR_AUDIO_RELATION_MISSING')
   }
   return {
     expectedTimelineRevision: task.renderTimelineRevision,

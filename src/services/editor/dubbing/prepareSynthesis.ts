@@ -44,8 +44,8 @@ function batchOf(editor: EditorSession, project: EditorProject, index: number): 
   const { task, manifest, rows } = project
   const row = rows[index]
   if (!row) throw new Error('videoEditor.subtitleOps.subtitleNotFound')
+  if (!manifest) return legacySynthesisRequest(editor, project, index)
   const timbre = taskWideVoice(task) || voiceOfRow(project, row)
   if (!timbre) throw new Error('videoEditor.pleaseSelectTimbre')
-  if (!manifest) return legacySynthesisRequest(editor, project, index)
   return manifestRequests(manifest, row, { timbre, language: task.destLang ?? '' })
 }

@@ -17,7 +17,6 @@ export type RecoveryFailure = 'unknown' | 'definite'
 const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
 const DEFINITE_FAILURES = [
   CONFLICT,
-  'EDITOR_AUDIO_SPEED_LIMIT',
   'EDITOR_SYNTHESIS_INCOMPLETE',
   'EDITOR_AUDIO_RELATION_MISSING',
   'videoEditor.alignment.noAvailableDuration',

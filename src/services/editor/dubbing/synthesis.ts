@@ -35,15 +35,14 @@ export interface PlacementContext {
 
 /** Where the app puts the new audio of a legacy project. */
 export interface LegacyTarget {
-  /** The voice block to fill. */
+  /** The voice block to fill, and those that it takes the place of as well. */
   key: string
+  replaced: string[]
   /** The indices of the rows that the audio covers, their ids, and their span in ms. */
   rows: number[]
   cueIds: string[]
   start: number
   end: number
-  /** The file that the block has now. */
-  previousAsset?: number
 }
 
 /** One request for new audio. Fields that begin with "_" stay on the device. */

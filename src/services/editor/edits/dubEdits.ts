@@ -1,6 +1,11 @@
 import type { VoiceRecord } from '@/session/records'
 import { smartOptimizedAlign } from '../audio/audioAlignment'
-import { projectRelations, relationAudios, relationSubtitles, trackKeysOf } from '../audio/projectRelations'
+import {
+  dubbedTogether,
+  projectRelations,
+  relationAudios,
+  relationSubtitles,
+} from '../audio/projectRelations'
 import { buildAudioTargetRangeMap } from '../audio/targetRanges'
 import { blockSpeed, naturalLength } from '../audioBlocks'
 import type { EditorProject, SubtitleRow } from '../project'
@@ -54,21 +59,17 @@ export function assignVoice(project: EditorProject, index: number, voice: VoiceC
     task.timbre = timbre
     return
   }
-  const row = project.rows[index]
-  if (!row) return
-  if (!project.manifest && voiceOfRow(project, row) !== timbre) project.staleAudio = true
   dubbedWith(project, index).forEach(giveVoice)
 }
 
 function dubbedWith(project: EditorProject, index: number) {
-  const graph = projectRelations(project)
-  const keys = project.manifest ? [] : trackKeysOf(project, graph, index)
-  const runIds = project.rows[index]?.audioRunIds ?? []
-  return project.rows.filter(
-    (row, at) =>
-      at === index ||
-      row.audioRunIds?.some((id) => runIds.includes(id)) ||
-      trackKeysOf(project, graph, at).some((key) => keys.includes(key)),
+  const { manifest, rows } = project
+  const row = rows[index]
+  if (!row) return []
+  if (!manifest)
+    return dubbedTogether(project, projectRelations(project), index).indices.map((at) => rows[at]!)
+  return rows.filter(
+    (other) => other === row || other.audioRunIds?.some((id) => row.audioRunIds?.includes(id)),
   )
 }
 

@@ -14,6 +14,7 @@ const LINK_LISTS = [
   'audioRunIds',
   'audioBindingIds',
   'relatedDestTrackS3Ids',
+  'relatedTrackS3Ids',
 ] as const
 
 export function retimeRow({ rows, duration }: EditorProject, index: number, startMs: number, endMs: number) {
