@@ -23,10 +23,11 @@ test('a guest tries a demo, signs in, and keeps one of the images made from it',
   const generate = page.getByRole('button', { name: '生成', exact: true })
   await finger.doubleTap(generate, page.locator('.history-entry'))
 
-  await page.locator('.history-entry img').click()
+  // The sheet of an image that is still being made shows it as soon as it is there.
+  await page.locator('.history-entry').click()
+  await app.look('.generation-result')
   await app.tap('素材库')
   await page.getByText('已存入素材库').waitFor()
-  await app.look('.generation-result')
   const saved = page.waitForEvent('download')
   await app.tap('保存到相册')
   expect((await saved).suggestedFilename()).toMatch(/\.png$/)

@@ -21,7 +21,8 @@ export class GenerationView extends Model {
   /** The open sheet of the form. */
   sheet: '' | 'model' | 'duration' | 'ratio' | 'source' | 'picker' = ''
   pickSlot: ReferenceSlot = 'first'
-  openRecord: GenerationRecord | undefined = undefined
+  /** The record whose sheet is open, as it was then. */
+  opened: GenerationRecord | undefined = undefined
   compareOpen = false
   deleteConfirmOpen = false
   demoPreview: GenerationDemo | undefined = undefined
@@ -69,6 +70,10 @@ export class GenerationView extends Model {
   get pickKinds(): AssetKind[] {
     const mixed = this.pickSlot === 'references' && this.store.referenceMode === 'omni'
     return mixed ? ['image', 'video', 'audio'] : ['image']
+  }
+
+  get openRecord() {
+    return this.store.history.find(({ taskId }) => taskId === this.opened?.taskId) ?? this.opened
   }
 
   /** The finished videos of the press that made the open one. */
@@ -158,7 +163,7 @@ export class GenerationView extends Model {
   }
 
   openRecordDetail(record: GenerationRecord) {
-    this.openRecord = record
+    this.opened = record
     this.localError = ''
     return this.#fetchVideos([record])
   }
@@ -169,7 +174,7 @@ export class GenerationView extends Model {
   }
 
   closeRecord() {
-    this.openRecord = undefined
+    this.opened = undefined
     this.compareOpen = false
     this.deleteConfirmOpen = false
     this.localError = ''
@@ -196,7 +201,7 @@ export class GenerationView extends Model {
   }
 
   askToDelete(record: GenerationRecord) {
-    this.openRecord = record
+    this.opened = record
     this.compareOpen = false
     this.deleteConfirmOpen = true
     this.localError = ''
