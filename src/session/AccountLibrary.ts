@@ -5,7 +5,6 @@ import { Latest, whileSignedIn } from './Latest'
 import { messageOf } from './messageOf'
 import { Model } from './Model'
 import { PAGE_SIZE, PagedList } from './PagedList'
-import { PaidWorks } from './PaidWorks'
 import type {
   AssetRecord,
   PageResult,
@@ -16,6 +15,7 @@ import type {
   VoiceRecord,
   WorkRecord,
 } from './records'
+import { findTask, SentOrders } from './SentOrders'
 import { normalizeSpeechWork } from './workFailures'
 
 /** The extra filters of the works list. */
@@ -45,6 +45,7 @@ export class AccountLibrary extends Model {
   voices: VoiceRecord[] = []
   voiceLoading = false
   voiceError = ''
+  readonly findTask = findTask(this)
   readonly works = new PagedList<WorkRecord>((page, keyword, filter) =>
     this.api(this.#worksPath(page, keyword, filter)),
   )
@@ -72,7 +73,7 @@ export class AccountLibrary extends Model {
 
   /** What the signed-in user has sent to be paid. */
   get paid() {
-    return new PaidWorks(this.platform, this.session().owner)
+    return new SentOrders(this.platform, this.session().owner)
   }
 
   /** The works list shows only some of the works. */

@@ -1,203 +1,147 @@
-import { sendPaid, submissionPath } from './paidSubmission'
+import { markRaw } from 'vue'
+import type { PickedMedia, PlatformAdapter } from '@/platform/types'
+import type { PendingSpeechSubmission, SpeechInput } from './pendingSpeech'
+import type { AssetRecord } from './records'
+import { SessionState } from './SessionState'
+import { SessionVault } from './SessionVault'
+import { restoreSession, signIn, signInByWechat } from './signIn'
 import {
-  awaitsSpeechTask,
-  isUsableSpeech,
-  isValidPending,
-  speechQuoteBody,
-  speechTaskType,
-  speechWork,
-  type PendingSpeechSubmission,
-  type SpeechInput,
-  type SpeechQuote,
-} from './pendingSpeech'
-import { TaskWorkbench } from './TaskWorkbench'
-import { isCredits } from './valueChecks'
+  clearPendingSpeech,
+  loadPendingSpeech,
+  openSpeech,
+  prepareSpeechRetry,
+  quoteSpeech,
+  retrySpeech,
+  storePendingSpeech,
+  submitSpeech,
+} from './speechSubmission'
+import {
+  giveUpSubmission,
+  refreshTask,
+  resultOf,
+  submitVideo,
+  taskIdsOf,
+  type FreeQuota,
+  type SubmissionInput,
+} from './submission'
+import {
+  cancelUpload,
+  chooseVideo,
+  reuseVideoAsset,
+  uploadPortrait,
+  uploadVideo,
+  useVideoAsset,
+} from './videoSource'
 
 /**
- * The session, the single-task workbench and, in this file, the speech submission. The input of a speech task exists only
- * here until the service has accepted it, so it goes into protected storage before it is sent.
+ * The signed-in session and its one task at a time: choose, upload, submit, follow, save. What the service has confirmed
+ * stands in the recovery record at once, so that no crash and no lost reply starts or charges a task twice.
  */
-export class SessionFlow extends TaskWorkbench {
-  /** The speech submission that may be sent again, or nothing. */
-  get pendingSpeechSubmission(): PendingSpeechSubmission | undefined {
-    const { pendingSpeech, recovery, owner } = this
-    if (!pendingSpeech || !owner || this.pendingSpeechOwner !== owner) return undefined
-    if (recovery?.owner !== owner || !awaitsSpeechTask(recovery)) return undefined
-    return isValidPending(pendingSpeech, recovery) ? { ...pendingSpeech } : undefined
+export class SessionFlow extends SessionState {
+  readonly vault: SessionVault | undefined
+
+  constructor(platform: PlatformAdapter) {
+    super(platform)
+    this.vault = platform.secureSession && markRaw(new SessionVault(platform.secureSession))
   }
 
-  async submitSpeech(input: SpeechInput, confirmedCredits: number) {
-    if (this.busy || !this.owner) throw new Error('BUSY')
-    if (this.recovery?.submitStarted) throw new Error('ALREADY_SUBMITTED')
+  restore = () => restoreSession(this)
+  login = (phone: string, secret: string, mode: 'sms' | 'password' = 'password') =>
+    signIn(this, phone, secret, mode)
+  loginWechat = () => signInByWechat(this)
+
+  async persistSession() {
+    if (!this.vault) return
+    const { sessionRevision, token, owner } = this
+    const current = () => this.sessionRevision === sessionRevision && this.token === token
+    try {
+      await this.vault.save({ token, owner })
+      if (current()) this.storageError = ''
+    } catch {
+      if (!current()) return
+      this.storageError = 'SECURE_STORAGE_ERROR'
+      await this.vault.clear().catch(() => undefined)
+    }
+  }
+
+  async rotateToken(token: string) {
+    this.token = token
+    await this.persistSession()
+  }
+
+  /** Signs out on this phone, whatever runs. The service is told, but nobody waits for it or for the network. */
+  async logout() {
+    const { token } = this
+    // Who signs out means this phone, also where another tab has signed in since.
+    const ended = this.clearSession(this.vault?.clear())
+    if (token) {
+      this.platform.request('/login/logout', 'GET', undefined, token, false).catch(() => undefined)
+    }
+    await ended
+  }
+
+  /**
+   * Whether this session was ended in another tab, by signing out there or by signing in somebody else. A token that was
+   * renewed there, as by a new password, counts here too.
+   */
+  async endedElsewhere() {
+    const { token } = this
+    const latest = await this.vault?.latestToken()
+    if (latest === undefined || !this.owner || this.token !== token) return false
+    if (latest) this.token = latest
+    return !latest
+  }
+
+  /**
+   * Ends the session here: nothing that still runs may write any more, and sign-in is usable at once. Of the stored
+   * credentials only its own is removed, so that a newer one of another tab stays.
+   */
+  clearSession(removal = this.vault?.clear(this.token)) {
+    this.restored = true
+    this.forgetSession()
+    return Promise.resolve(removal).catch(() => {
+      this.storageError = 'SECURE_STORAGE_ERROR'
+    })
+  }
+
+  choose = (onPicked?: (video: PickedMedia) => void) => chooseVideo(this, onPicked)
+  useAsset = (asset: AssetRecord) => useVideoAsset(this, asset)
+  reuseAsset = (asset: AssetRecord) => reuseVideoAsset(this, asset)
+  upload = () => uploadVideo(this)
+  cancelUpload = () => cancelUpload(this)
+  uploadImage = (onPicked?: (image: PickedMedia) => void) => uploadPortrait(this, onPicked)
+
+  /** Forgets the current work, here and on the device. */
+  startDraft() {
+    if (this.busy) throw new Error('BUSY')
     this.refuseUnknown()
-    if (!isUsableSpeech(input)) throw new Error('INVALID_SPEECH')
+    this.dropWork()
+  }
+
+  quota = (stage = 'submit') => this.api<FreeQuota>(`/task/erase/free-quota?stage=${stage}`)
+  submit = (input: SubmissionInput) => submitVideo(this, input)
+  refresh = (): Promise<void> => refreshTask(this)
+  giveUpSubmission = () => giveUpSubmission(this)
+  taskIds = (assetId: number, taskType: number) => taskIdsOf(this, assetId, taskType)
+  result = () => resultOf(this)
+
+  async save() {
+    if (this.busy) throw new Error('BUSY')
     await this.exclusively(async () => {
-      const ended = this.sessionEnded()
-      const quote = await this.quoteSpeechSubmission(input)
-      if (ended()) throw new Error('SESSION_CHANGED')
-      checkSpeechPrice(quote, confirmedCredits)
-      const requestId = await this.requestIdFor(speechWork(input))
-      if (ended()) throw new Error('SESSION_CHANGED')
-      // Another tab may have submitted meanwhile, and both share one protected slot.
-      this.refuseUnknown()
-
-      const { owner } = this
-      const taskType = speechTaskType(input)
-      this.video = undefined
-      this.takeRecovery({ owner, fileId: 0, assetId: 0, taskId: 0, taskType, submitStarted: true, requestId })
-      const replaced = this.recordReplaced()
-      const submission = { ...input, taskType, requestId, authorizedCredits: confirmedCredits }
-      try {
-        await this.storePendingSpeech(submission)
-      } catch (error) {
-        if (!replaced()) this.takeRecovery(undefined)
-        if (this.pendingSpeechOwner === owner) this.pendingSpeech = undefined
-        throw error
-      }
-      if (replaced()) throw new Error('SESSION_CHANGED')
-      await this.#send(submission, replaced)
+      const { url, name } = await this.result()
+      await this.platform.saveVideo(url, name)
     })
   }
 
-  async storePendingSpeech(record: PendingSpeechSubmission) {
-    const { owner } = this
-    const ended = this.sessionEnded()
-    if (this.openElsewhere()) throw new Error('SUBMIT_UNKNOWN')
-    const slot = this.#slot(owner)
-    if (slot) {
-      try {
-        await slot.write(JSON.stringify({ version: 1, owner, input: record }))
-      } catch {
-        throw new Error('SECURE_STORAGE_ERROR')
-      }
-    }
-    if (ended()) throw new Error('SESSION_CHANGED')
-    this.pendingSpeech = { ...record }
-    this.pendingSpeechOwner = owner
+  get pendingSpeechSubmission() {
+    return openSpeech(this)
   }
 
-  async loadPendingSpeech() {
-    const { owner, recovery } = this
-    const slot = this.#slot(owner)
-    if (!slot) return
-    const replaced = this.recordReplaced()
-    this.pendingSpeech = undefined
-    this.pendingSpeechOwner = 0
-    if (!awaitsSpeechTask(recovery)) {
-      await slot.remove().catch(() => undefined)
-      return
-    }
-    try {
-      const text = await slot.read()
-      if (replaced() || !text) return
-      const document = JSON.parse(text)
-      const own = document?.version === 1 && document.owner === owner
-      if (own && document.input && isValidPending(document.input, recovery)) {
-        this.pendingSpeech = document.input
-        this.pendingSpeechOwner = owner
-      } else {
-        await slot.remove()
-      }
-    } catch {
-      this.storageError = 'SECURE_STORAGE_ERROR'
-    }
-  }
-
-  async clearPendingSpeech(owner: number) {
-    if (this.pendingSpeechOwner === owner) {
-      this.pendingSpeech = undefined
-      this.pendingSpeechOwner = 0
-    }
-    try {
-      await this.#slot(owner)?.remove()
-    } catch {
-      this.storageError = 'SECURE_STORAGE_ERROR'
-    }
-  }
-
-  async quoteSpeechSubmission(input: SpeechInput) {
-    const path = '/task/text-dubbing/quote'
-    const quote = await this.api<SpeechQuote | null>(path, 'POST', speechQuoteBody(input))
-    // Going on without a price would read as having found the submission.
-    if (!quote) throw new Error('QUOTE_CHANGED')
-    return quote
-  }
-
-  /** The price of sending the pending speech again, or nothing when the earlier submission was found. */
-  async prepareSpeechRetry() {
-    if (this.busy || !awaitsSpeechTask(this.recovery)) throw new Error('BUSY')
-    return this.exclusively(async () => {
-      const replaced = this.recordReplaced()
-      if (!this.pendingSpeechSubmission) await this.loadPendingSpeech()
-      const quote = await this.#quotePending(replaced)
-      if (quote) checkCredits(quote)
-      return quote
-    })
-  }
-
-  async retrySpeechSubmission(confirmedCredits: number) {
-    if (this.busy || !this.pendingSpeechSubmission) throw new Error('BUSY')
-    await this.exclusively(async () => {
-      const replaced = this.recordReplaced()
-      const quote = await this.#quotePending(replaced)
-      if (!quote) return
-      checkSpeechPrice(quote, confirmedCredits)
-      const submission = { ...this.pendingSpeechSubmission!, authorizedCredits: confirmedCredits }
-      await this.storePendingSpeech(submission)
-      if (replaced()) throw new Error('SESSION_CHANGED')
-      await this.#send(submission, replaced)
-    })
-  }
-
-  /** The protected place of the script. All tabs share it, so it is not this tab's while another's submission is open. */
-  #slot(owner: number) {
-    return this.openElsewhere() ? undefined : this.platform.secureSpeechSubmission?.(owner)
-  }
-
-  /** Looks the earlier submission up; when the service does not know it, asks what sending it again would cost. */
-  async #quotePending(replaced: () => boolean) {
-    try {
-      await this.refresh()
-    } catch (error) {
-      if (!(error instanceof Error) || error.message !== 'SUBMIT_UNKNOWN') throw error
-    }
-    if (replaced()) throw new Error('SESSION_CHANGED')
-    if (this.recovery?.taskId) return undefined
-    const pending = this.pendingSpeechSubmission
-    if (!pending) throw new Error('SUBMIT_UNKNOWN')
-    const quote = await this.quoteSpeechSubmission(pending)
-    if (replaced()) throw new Error('SESSION_CHANGED')
-    return quote
-  }
-
-  async #send(submission: PendingSpeechSubmission, replaced: () => boolean) {
-    const recovery = this.recovery!
-    const taskId = await sendPaid(this.paid, {
-      work: speechWork(submission),
-      requestId: submission.requestId,
-      mark: (started) => {
-        recovery.submitStarted = started
-        this.remember()
-      },
-      lookUp: () => this.api(submissionPath(submission.requestId)),
-      send: () => this.api('/task/text-dubbing/submissions', 'POST', submission),
-    })
-    if (replaced()) throw new Error('SESSION_CHANGED')
-    recovery.taskId = taskId
-    await this.clearPendingSpeech(recovery.owner)
-    if (replaced()) throw new Error('SESSION_CHANGED')
-    this.note()
-    // The speech exists and is paid, so a failure to fetch it is no failure of the submission.
-    await this.refresh().catch(() => {})
-  }
-}
-
-function checkCredits({ canSubmit, credits, availableCredits }: SpeechQuote) {
-  const enough = isCredits(credits) && availableCredits >= credits
-  if (!canSubmit || !enough) throw new Error('INSUFFICIENT_CREDITS')
-}
-
-function checkSpeechPrice(quote: SpeechQuote, confirmedCredits: number) {
-  checkCredits(quote)
-  if (!isCredits(confirmedCredits) || quote.credits > confirmedCredits) throw new Error('QUOTE_CHANGED')
+  submitSpeech = (input: SpeechInput, credits: number) => submitSpeech(this, input, credits)
+  prepareSpeechRetry = () => prepareSpeechRetry(this)
+  retrySpeechSubmission = (credits: number) => retrySpeech(this, credits)
+  quoteSpeechSubmission = (input: SpeechInput) => quoteSpeech(this, input)
+  storePendingSpeech = (record: PendingSpeechSubmission) => storePendingSpeech(this, record)
+  loadPendingSpeech = () => loadPendingSpeech(this)
+  clearPendingSpeech = (owner: number) => clearPendingSpeech(this, owner)
 }

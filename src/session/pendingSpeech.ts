@@ -1,5 +1,5 @@
 import type { SubmissionRecovery } from '@/platform/types'
-import { workKey } from './PaidWorks'
+import { findTask, orderKey, taskIdOf, type PaidOrder, type Service } from './SentOrders'
 import { SPEECH, SPEECH_TASKS, TRANSLATED_SPEECH } from './taskTypes'
 import { isCredits } from './valueChecks'
 
@@ -35,9 +35,21 @@ export function speechTaskType({ taskType }: { taskType?: number }) {
   return taskType ?? SPEECH
 }
 
-/** Two submissions are the same work when they sound the same. */
-export function speechWork({ text, timbre, language, rate, settings }: SpeechInput) {
-  return workKey('speech', text, timbre, language, rate, settings)
+/** A speech to be paid. Two are the same order when they sound the same. */
+export function speechOrder(
+  service: Service,
+  { requestId: _, authorizedCredits: __, ...input }: SpeechInput & Partial<PendingSpeechSubmission>,
+  authorizedCredits: number,
+): PaidOrder {
+  const { text, timbre, language, rate, settings } = input
+  return {
+    key: orderKey('speech', text, timbre, language, rate, settings),
+    async send(requestId) {
+      const body = { ...input, requestId, authorizedCredits }
+      return taskIdOf(await service.api('/task/text-dubbing/submissions', 'POST', body))
+    },
+    find: findTask(service),
+  }
 }
 
 /** A started speech record whose task the service has not named yet. */

@@ -1,6 +1,6 @@
 import type { PickedMedia, PlatformAdapter, TransferHandle, UploadTicket } from '@/platform/types'
 import type { AccountLibrary } from './AccountLibrary'
-import { isRefusal } from './paidSubmission'
+import { isRefusal } from './isRefusal'
 
 interface Service {
   platform: Pick<PlatformAdapter, 'upload'>

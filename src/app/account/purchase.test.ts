@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { isSettled, isUnclaimed } from '@/services/account/pendingPurchase'
+import { isSettled, mayGiveUp } from '@/services/account/pendingPurchase'
 import type { PurchaseStore } from '@/services/account/PurchaseStore'
 import { messageOf } from '@/session/messageOf'
 import { Orders } from '@/testing/localService'
@@ -22,7 +22,7 @@ function ordersOf({ service: { sandbox } }: Phone) {
 
 /** What the purchase sheet offers, until nothing is pending. */
 async function settle(purchase: PurchaseStore) {
-  if (purchase.pending && isUnclaimed(purchase.pending)) await purchase.abandon()
+  if (purchase.pending && mayGiveUp(purchase.pending)) await purchase.abandon()
   if (purchase.pending?.status === 'WAITING_PAY') await purchase.cancel()
   if (purchase.pending && isSettled(purchase.pending)) purchase.dismiss()
   expect(purchase.pending).toBeUndefined()

@@ -45,7 +45,7 @@ sweepFaults({
       service.fault({ method: 'POST', path: '/task/text-dubbing/submissions', effect: 'refuse' })
       await avatarTool.resumeAvatarAudio()
       service.clearFaults()
-      if (models.avatar.speech.unclaimed) models.avatar.speech.drop()
+      if (models.avatar.speech.order.mayGiveUp) models.avatar.speech.giveUp()
     },
   },
 })
@@ -62,7 +62,7 @@ sweepFaults({
     async cleared({ models: { avatar }, tools }, { service }) {
       await tools.openTool(toolOf('avatar'))
       if (!avatar.video.pending) return
-      service.fault({ ...VIDEO, effect: 'refuse' })
+      service.fault({ ...VIDEO, effect: 'never-arrives' })
       await ignoring(avatar.sendPending())
       await avatar.giveUpVideo()
     },
@@ -129,7 +129,7 @@ test('speech that failed frees the form, and speech whose task is gone can be cl
   navigation.dispose()
 })
 
-test('an unconfirmed video comes back as it was sent, holds up another tab, and is given up only when refused again', async () => {
+test('an unconfirmed video comes back as it was sent, holds up another tab, and is given up only after a look', async () => {
   const user = await signedInApp()
   const other = await reloadedApp(user.phone)
   for (const app of [user.app, other]) await chooseMedia(app, user)
@@ -137,7 +137,7 @@ test('an unconfirmed video comes back as it was sent, holds up another tab, and 
   first.setPromptMode('custom')
   first.setPrompt(' Smile. ')
   await first.chooseRatio('16:9')
-  user.service.fault({ ...VIDEO, effect: 'refuse', times: 2 })
+  user.service.fault({ ...VIDEO, effect: 'never-arrives', times: 2 })
   await ignoring(first.submit())
   await expect(first.giveUpVideo()).rejects.toThrow('SUBMIT_UNKNOWN')
 
@@ -157,7 +157,7 @@ test('a cleared video that arrives late does not stand in for one with another i
   await chooseMedia(user.app, user)
   user.service.fault({ ...VIDEO, effect: 'hold' })
   await ignoring(avatar.submit())
-  user.service.fault({ ...VIDEO, effect: 'refuse' })
+  user.service.fault({ ...VIDEO, effect: 'never-arrives' })
   await ignoring(avatar.sendPending())
   await avatar.giveUpVideo()
   await user.service.deliver()

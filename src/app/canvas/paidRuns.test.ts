@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { openDialogs } from '@/platform/dialogs'
 import { sweepFaults } from '@/testing/sweepFaults'
-import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf, type SignedInApp } from '@/testing/testApp'
+import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
 import { fromTemplate } from '@/testing/testCanvas'
 import type { AppController } from '../AppController'
 
@@ -19,12 +19,9 @@ const waysOut = {
     await attempt(canvas.recoverRun())
     await canvas.requotePending()
   },
-  async dropped(app: AppController, { service }: SignedInApp) {
+  async dropped(app: AppController) {
     const canvas = await openOnlyCanvas(app)
     await attempt(canvas.recoverRun())
-    if (!canvas.pending) return
-    service.fault({ method: 'POST', path: '*/quote', effect: 'refuse' })
-    await attempt(canvas.requotePending())
     await canvas.dropPending()
   },
 }
@@ -98,25 +95,15 @@ test('a launch that one tab has lost sight of comes before a new one in another'
   expect(user.account().charges).toBe(1)
 })
 
-test('a request can be dropped only when the service has turned it down twice, never after a lost reply', async () => {
+test('a request can be dropped once a look-up has brought no run, whatever came back', async () => {
   const { user, service, canvas } = await quoted()
-  service.fault({ method: 'POST', path: '*/runs', effect: 'never-arrives' })
+  service.fault({ method: 'POST', path: '*/runs', effect: 'never-arrives', times: 2 })
   await attempt(canvas.confirmRun())
-  await user.app.models.library.api(`/canvas/${canvas.id}`, 'PUT', { ...canvas.canvas })
-  const droppedAfter = async (...steps: (() => Promise<unknown>)[]) => {
-    for (const step of steps) await attempt(step())
-    await canvas.dropPending()
-    return !canvas.pending
-  }
-  const lostRecovery = () => {
-    service.fault({ method: 'POST', path: '*/runs', effect: 'lose-reply' })
-    return canvas.recoverRun()
-  }
-  await expect(canvas.requotePending()).rejects.toThrow('CANVAS_DRAFT_CONFLICT')
-  expect(await droppedAfter()).toBe(false)
-  expect(await droppedAfter(canvas.recoverRun)).toBe(false)
-  expect(await droppedAfter(lostRecovery, canvas.requotePending)).toBe(false)
-  expect(await droppedAfter(canvas.recoverRun, canvas.requotePending)).toBe(true)
+  await canvas.dropPending()
+  expect([canvas.editable, canvas.mayGiveUp]).toEqual([false, false])
+  await attempt(canvas.recoverRun())
+  await canvas.dropPending()
+  expect(canvas.editable).toBe(true)
   expect((await openOnlyCanvas(await reloadedApp(user.phone))).pending).toBeUndefined()
 })
 
@@ -124,14 +111,13 @@ test.each([
   { effect: 'refuse', code: 500 },
   { effect: 'status', status: 403, message: '<html></html>' },
 ] as const)(
-  'a run whose every check is answered with %o can be dropped, is in the history, and is not taken for a new one',
+  'a run whose check is answered with %o can be dropped, is in the history, and is not taken for a new one',
   async (fault) => {
     const { user, service, canvas } = await quoted()
     service.fault({ method: 'POST', path: '*/runs', effect: 'lose-reply' })
     await attempt(canvas.confirmRun())
-    service.fault({ method: 'POST', path: '*/runs', times: 2, ...fault })
+    service.fault({ method: 'POST', path: '*/runs', ...fault })
     await attempt(canvas.recoverRun())
-    await attempt(canvas.requotePending())
     await canvas.dropPending()
     expect([canvas.editable, canvas.runs.length, user.account().charges]).toEqual([true, 1, 1])
     await canvas.prepareRun()
@@ -147,9 +133,7 @@ test('a launch that another tab loses while a dropped one is looked up keeps its
   await other.preparePartial('concepts', 'NODE_ONLY')
   service.fault({ method: 'POST', path: '*/runs', effect: 'never-arrives' })
   await attempt(canvas.confirmRun())
-  service.fault({ method: 'POST', path: '*/runs', effect: 'refuse', times: 2 })
   await attempt(canvas.recoverRun())
-  await attempt(canvas.requotePending())
   await canvas.dropPending()
 
   await canvas.prepareRun()
@@ -167,8 +151,6 @@ test('what the service said of a dropped request does not free the next one of a
   service.fault({ method: 'POST', path: '*/runs', effect: 'never-arrives' })
   await attempt(canvas.confirmRun())
   await attempt(canvas.recoverRun())
-  service.fault({ method: 'POST', path: '*/quote', effect: 'refuse' })
-  await attempt(canvas.requotePending())
   await canvas.dropPending()
 
   const other = await openOnlyCanvas(await reloadedApp(user.phone))

@@ -1,10 +1,10 @@
+import { isRefusal } from '@/session/isRefusal'
 import { Latest } from '@/session/Latest'
 import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
 import { messageOf } from '@/session/messageOf'
-import { isRefusal } from '@/session/paidSubmission'
 import type { CostQuote } from '@/session/records'
+import type { SubmissionInput } from '@/session/submission'
 import { FACE_SWAP, LIP_SYNC } from '@/session/taskTypes'
-import type { SubmissionInput } from '@/session/TaskWorkbench'
 import { isCredits } from '@/session/valueChecks'
 import { Feature } from '../Feature'
 
@@ -117,14 +117,14 @@ export class Quotes extends Feature {
   }
 
   async #send(send: () => Promise<void>) {
-    const { models, resume, sources } = this.app
-    const { batch, flow } = models
+    const { models, resume, sources, swap } = this.app
+    const { batch, flow, personSwap } = models
     const { owner } = flow
     resume.restore()
     if (resume.unfinished) throw new Error('SUBMIT_UNKNOWN')
     await batch.loadLimits()
     this.#checkMedia()
-    await send()
+    await resume.keepRefused(swap.isGenerated ? personSwap : batch, send)
     // The workbench keeps a single task, and the next one starts without videos.
     if (flow.owner === owner && !flow.recovery?.taskId) sources.forgetVideos()
   }

@@ -1,4 +1,8 @@
+import type { BatchTaskStore } from '@/services/tasks/BatchTaskStore'
+import { PartlyRefused } from '@/services/tasks/PaidQueue'
+import type { PersonSwapStore } from '@/services/tasks/PersonSwapStore'
 import { TOOL_CATALOG, toolKeyForTaskType } from '@/session/catalog'
+import { messageOf } from '@/session/messageOf'
 import type { WorkRecord } from '@/session/records'
 import { ERASE, FACE_SWAP, SPEECH_TASKS } from '@/session/taskTypes'
 import { Feature } from '../Feature'
@@ -58,8 +62,8 @@ export class Resume extends Feature {
         if (left()) return
         if (!unknown) throw error
         this.showPending()
-        // What the service does not know has its own words in the card.
-        state.notice = flow.unclaimed ? '' : runner.errorText(error)
+        // The card says what the service does not know.
+        state.notice = messageOf(error) === 'SUBMIT_UNKNOWN' ? '' : runner.errorText(error)
         return
       }
       if (left()) return
@@ -84,10 +88,9 @@ export class Resume extends Feature {
     this.app.runner.runAction(async () => {
       const { models, quotes, sources } = this.app
       const { batch, personSwap } = models
-      const accepted = batch.pending
-        ? (await batch.giveUp()).map(({ asset }) => asset.id)
-        : (await personSwap.giveUp()).map(({ task }) => task.sourceVideoAssetId)
-      sources.leaveOut(accepted)
+      const queue = batch.pending ? batch : personSwap
+      await queue.giveUp()
+      sources.leaveOut(queue.paidVideos)
       // A swap may have been refused for its price.
       if (this.app.swap.isGenerated) await personSwap.load()
       await sources.restoreVideo()
@@ -98,11 +101,24 @@ export class Resume extends Feature {
 
   resumePerson = () => this.#send(this.app.models.personSwap)
 
-  #send(store: { sendPending: () => Promise<void>; pending?: unknown }) {
+  /** Of a submission that was partly refused, the form keeps what was. */
+  async keepRefused(queue: Pick<BatchTaskStore, 'paidVideos'>, send: () => Promise<void>) {
+    try {
+      await send()
+    } catch (error) {
+      if (error instanceof PartlyRefused) {
+        this.app.sources.leaveOut(queue.paidVideos)
+        await this.app.quotes.estimate()
+      }
+      throw error
+    }
+  }
+
+  #send(store: BatchTaskStore | PersonSwapStore) {
     return this.app.runner.runAction(async () => {
       const { models, navigation, sources, state } = this.app
       const { owner } = models.flow
-      await store.sendPending()
+      await this.keepRefused(store, () => store.sendPending())
       if (store.pending || models.flow.owner !== owner) return
       sources.forgetVideos()
       if (state.page === 'create') await navigation.returnHome()

@@ -1,6 +1,6 @@
 import type { NormalizedRegion } from '@/services/tasks/TaskForm'
+import { isRefusal } from '@/session/isRefusal'
 import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
-import { isRefusal } from '@/session/paidSubmission'
 import type { AssetRecord, MediaConstraint, MediaInfo } from '@/session/records'
 import { ERASE, FACE_SWAP, HEAD_SWAP, PERSON_SWAP, TRANSLATIONS } from '@/session/taskTypes'
 import { Feature } from '../Feature'

@@ -8,9 +8,7 @@ import {
   toolOf,
   type SignedInApp as SignedIn,
 } from '@/testing/testApp'
-import { troubleAt } from '@/testing/testPlatform'
 import type { AppController } from '../AppController'
-import { errorText } from '../errorText'
 
 const VIDEO = { duration: 12, width: 640, height: 360 }
 
@@ -27,12 +25,15 @@ async function importVideos({ app, phone }: SignedIn, count: number) {
   return assets
 }
 
-async function headSwap({ app, phone }: SignedIn, videos: AssetRecord[]) {
+async function headSwap({ account, app, service }: SignedIn, videos: AssetRecord[]) {
   await app.tools.openTool(toolOf('face'))
   await app.swap.setFaceMode('head')
   await app.sources.selectVideoAssets(videos)
-  phone.pick({ name: 'face.png' })
-  await app.swap.pickImage()
+  const known = account().assets.find(({ name }) => name === 'face.png')
+  const portrait = known
+    ? await app.models.collections.assetDetail(known.id)
+    : service.addAsset(PHONE_NUMBER, { name: 'face.png' })
+  await app.swap.selectPortrait([portrait])
   app.state.portraitAgreed = true
 }
 
@@ -77,11 +78,11 @@ const waysOut = {
     if (resume.unfinished) await resume.open()
     if (models.batch.pending) await resume.resumeBatch()
     if (models.personSwap.pending) await resume.resumePerson()
-    if (models.flow.unclaimed) await resume.giveUp()
+    if (models.flow.mayGiveUp) await resume.giveUp()
   },
   async 'given up'({ models, resume }: AppController) {
     if (resume.unfinished) await resume.open()
-    if (models.flow.unclaimed) await resume.giveUp()
+    if (models.flow.mayGiveUp) await resume.giveUp()
     else if (resume.unfinished) await resume.giveUpBatch()
   },
 }
@@ -139,7 +140,7 @@ test.each([1, 2])(
   },
 )
 
-test('a refused batch that goes on does not take what an earlier one has started for its own', async () => {
+test('what an earlier batch has started is part of the same one that goes on, and is paid once', async () => {
   const user = await signedInApp()
   const { app, service } = user
   await WAYS.batch(user)
@@ -150,7 +151,7 @@ test('a refused batch that goes on does not take what an earlier one has started
   }
   await service.deliver()
   await app.resume.resumeBatch()
-  expect(app.state.notice).toBe(errorText('ARRIVED_EARLIER', app.state.locale))
+  expect([app.resume.unfinished, user.account().charges]).toEqual([false, 3])
 })
 
 test('a swap given up in another tool leaves no paid video in the form, though the others do not fit it', async () => {
@@ -235,15 +236,15 @@ test.each(['single', 'batch'] as const)(
   },
 )
 
-test('a batch given up half way leaves the videos to choose that have no task', async () => {
+test('a refused video is named and stays in the form, and the others are made', async () => {
   const user = await signedInApp()
-  const { app } = user
+  const { app, service } = user
   await WAYS.batch(user)
-  // The limits and the first video pass.
-  troubleAt(user, 3, 'refuse')
+  const refusal = { method: 'POST', path: '/task/submissions', effect: 'refuse' } as const
+  service.fault({ ...refusal, skip: 1, message: 'It was deleted' })
   await app.quotes.confirmSubmit()
-  await app.resume.giveUpBatch()
-  expect(app.models.batch.assets.map(({ name }) => name)).toEqual(['1.mp4', '2.mp4'])
+  expect(app.state.notice).toBe('未提交：1.mp4。It was deleted')
+  expect([app.resume.unfinished, app.models.batch.assets.map(({ name }) => name)]).toEqual([false, ['1.mp4']])
   await app.quotes.confirmSubmit()
   const { tasks } = user.account()
   expect(tasks.map(({ assetName }) => assetName).toSorted()).toEqual(['0.mp4', '1.mp4', '2.mp4'])

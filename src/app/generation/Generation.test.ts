@@ -91,12 +91,12 @@ test('a refusal frees the form, which offers only the videos that are still miss
   const store = await opened(user.app, 'generate', 3)
   user.service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'refuse', skip: 1, message: 'No' })
   await expect(generate(user.app)).rejects.toThrow('No')
-  expect(store).toMatchObject({ pending: undefined, busy: false, error: 'No', count: 2, historyTotal: 1 })
+  expect(store).toMatchObject({ pending: undefined, busy: false, error: 'No', count: 1, historyTotal: 2 })
   await generate(user.app)
   expect(user.account().charges).toBe(3)
 })
 
-test('a video that arrives after its press was refused is not paid again with the next press', async () => {
+test('a video that arrives after its press was given up is not paid again with the next press', async () => {
   const user = await signedInApp()
   const { app, service } = user
   const store = await opened(app, 'generate', 3)
@@ -105,6 +105,7 @@ test('a video that arrives after its press was refused is not paid again with th
   await expect(generate(app)).rejects.toThrow('SUBMIT_UNKNOWN')
   service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'refuse' })
   await quietly(store.sendPending())
+  await store.giveUp()
   await service.deliver()
   await expect(generate(app)).rejects.toThrow('ARRIVED_EARLIER')
   expect([store.count, user.account().charges]).toEqual([1, 3])
@@ -118,8 +119,7 @@ test('a late video is the first of the next press, whatever its count', async ()
   const store = await opened(app, 'generate', 3)
   service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'hold' })
   await quietly(generate(app))
-  service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'refuse' })
-  await quietly(store.sendPending())
+  await store.giveUp()
   store.count = 1
   await generate(app)
   await service.deliver()

@@ -23,7 +23,7 @@ sweepFaults({
     },
     async 'given up'({ models, resume, speechTool }) {
       if (resume.unfinished) await resume.open()
-      if (models.flow.unclaimed) await speechTool.giveUp()
+      if (models.flow.mayGiveUp) await speechTool.giveUp()
     },
   },
   async other(_, { phone }) {
@@ -61,6 +61,7 @@ test('speech that never arrived is offered again from any tool, and its script o
   service.fault({ ...SUBMISSION, effect: 'refuse', message: 'Not today.' })
   await speechTool.retrySpeechSubmit()
   expect(state.notice).toBe('Not today.')
+  await speechTool.giveUp()
   expect(models.speech).toMatchObject({ text: SCRIPT, voice: { name: '清岚' }, ready: true })
 })
 
@@ -83,7 +84,7 @@ test.each([{ text: '改过的文稿。' }, { volume: 80 }])(
   },
 )
 
-test('speech that was given up here and sent again by another tab is not paid again unasked', async () => {
+test('speech that was given up here and sent again by another tab is paid again only when it is confirmed here', async () => {
   const { app, phone, service, account } = await signedInApp()
   await write(app)
   service.fault({ ...SUBMISSION, effect: 'never-arrives' })
@@ -92,7 +93,6 @@ test('speech that was given up here and sent again by another tab is not paid ag
   for (const tab of [app, other]) await tab.speechTool.resume()
   await app.speechTool.giveUp()
   await other.speechTool.retrySpeechSubmit()
-  await app.speechTool.confirmSubmit()
   expect([app.state.page, app.models.speech.ready, account().charges]).toEqual(['speech', true, 1])
   await app.speechTool.confirmSubmit()
   expect([app.state.page, account().charges]).toEqual(['detail', 2])

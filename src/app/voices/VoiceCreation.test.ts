@@ -88,7 +88,7 @@ test('an unconfirmed clone stops every tab, and is cleared only after a look tha
   await expect(second.submitClone()).rejects.toThrow('CLONE_SUBMISSION_UNKNOWN')
   second.submission.giveUp()
   await expect(second.recover()).rejects.toThrow('CLONE_SUBMISSION_UNKNOWN')
-  expect(second.submission).toMatchObject({ unclaimed: true, pending: first.pending })
+  expect(second.submission).toMatchObject({ mayGiveUp: true, pending: first.pending })
 
   await user.service.deliver()
   await second.recover()

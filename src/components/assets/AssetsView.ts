@@ -1,8 +1,8 @@
 import type { CollectionsStore, ProjectGroup, ProjectRole } from '@/services/tasks/CollectionsStore'
+import { isRefusal } from '@/session/isRefusal'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { isRefusal } from '@/session/paidSubmission'
 import type { AssetRecord } from '@/session/records'
 import { AssetPreviews } from './AssetPreviews'
 

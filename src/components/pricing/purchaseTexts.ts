@@ -1,4 +1,4 @@
-import { isUnclaimed, type PendingPurchase } from '@/services/account/pendingPurchase'
+import { mayGiveUp, type PendingPurchase } from '@/services/account/pendingPurchase'
 
 const PURCHASE_ACTION_TEXT_KEYS: Record<string, string> = {
   ACTIVATE_NOW: 'purchaseNew',
@@ -21,7 +21,5 @@ export const actionTextKey = (action: string) => PURCHASE_ACTION_TEXT_KEYS[actio
 export const channelTextKey = (channel: string) => (channel === 'alipay' ? 'alipayPay' : 'wechatPay')
 
 export function statusTextKey(order: PendingPurchase) {
-  return isUnclaimed(order)
-    ? 'purchaseNoOrder'
-    : (PURCHASE_STATUS_TEXT_KEYS[order.status] ?? 'purchaseUnknown')
+  return mayGiveUp(order) ? 'purchaseNoOrder' : (PURCHASE_STATUS_TEXT_KEYS[order.status] ?? 'purchaseUnknown')
 }

@@ -1,36 +1,24 @@
-import { ServiceError } from '@/platform/ServiceError'
 import type { PlatformAdapter } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { workKey } from '@/session/PaidWorks'
+import { orderKey, type PaidOrder } from '@/session/SentOrders'
 import { assertPaymentPayload } from './assertPaymentPayload'
 import {
+  checkedTerms,
   createOrder,
-  keepsTerms,
   offeredChannels,
   orderOfRequest,
   orderStatus,
   quoteItem,
   retireOrder,
+  type CreatedOrder,
   type OrderQuote,
   type OrderTerms,
 } from './orderRequests'
 import { payInApp } from './payInApp'
-import {
-  isSettled,
-  isUnclaimed,
-  loadPurchase,
-  removePurchase,
-  storePurchase,
-  type PendingPurchase,
-} from './pendingPurchase'
-
-/** The service refused before it made an order. */
-const NO_ORDER_CODES = [1311, 1312]
-/** Stands where other paid work notes its task. */
-const ANSWERED = 1
+import { isSettled, mayGiveUp, storedPurchase, type PendingPurchase } from './pendingPurchase'
 
 /**
  * Buys one plan or pack. The order in progress stands on the device before it is asked for, and blocks every other
@@ -74,7 +62,7 @@ export class PurchaseStore extends Model {
 
   /** Takes up the order that an earlier run or another tab has left on the device. */
   restore() {
-    const stored = !this.pending && loadPurchase(this.platform, this.owner())
+    const stored = !this.pending && this.#stored.load()
     if (!stored) return
     this.#forgetQuote()
     this.#follow(stored)
@@ -109,29 +97,20 @@ export class PurchaseStore extends Model {
     if (this.busy || this.pending || !quote || !this.available || owner <= 0) {
       throw new Error('PURCHASE_UNAVAILABLE')
     }
-    this.restore()
-    if (this.pending) throw new Error('PURCHASE_PENDING')
-    // An abandoned request for the same thing lends its id: should it still arrive, the two are one order.
     const terms = this.#termsOf(quote)
-    const work = workKey('purchase', terms)
-    const started = { owner, requestId: this.library.paid.requestId(work), orderNo: '', status: 'CREATING' }
-    this.library.paid.sending(work, started.requestId)
-    storePurchase(this.platform, started)
-    this.#follow(started)
-    const record = this.pending!
-    const current = this.#whilePending()
+    const current = this.#latest.follow()
     this.error = ''
     await this.#exclusively(async () => {
-      try {
-        const payload = await this.#createOrder(record, terms, current)
-        const failure = await payInApp(this.platform, terms.payChannel, payload)
-        if (!current()) throw new Error('SESSION_CHANGED')
-        this.error = failure
-        await this.refresh()
-      } catch (error) {
-        if (current()) await this.#recover(error, current)
-        throw error
-      }
+      // An abandoned request for the same thing lends its id: should it still arrive, the two are one order.
+      const key = orderKey('purchase', terms)
+      const requestId = await this.library.paid.begin({ key })
+      this.restore()
+      if (this.pending) throw new Error('PURCHASE_PENDING')
+      if (!current()) throw new Error('SESSION_CHANGED')
+      const started = { owner, requestId, orderNo: '', status: 'CREATING' }
+      this.#stored.store(started)
+      this.#follow(started)
+      await this.#payNew(this.pending!, key, terms)
     })
   }
 
@@ -162,18 +141,22 @@ export class PurchaseStore extends Model {
 
   /** Drops a request that made no order. It may have arrived late, so the service is asked once more. */
   async abandon() {
-    if (this.busy || !this.pending || !isUnclaimed(this.pending)) throw new Error('PURCHASE_PENDING')
+    if (this.busy || !this.pending || !mayGiveUp(this.pending)) throw new Error('PURCHASE_PENDING')
     await this.#exclusively(() =>
       this.#inTurn(async (record, current) => {
-        await this.#readPending(record, current)
-        if (current() && isUnclaimed(record)) this.#drop(record)
+        await this.#readPending(record, current).catch(() => undefined)
+        if (current() && mayGiveUp(record)) this.#drop(record)
       }),
     )
   }
 
   dismiss() {
     if (!this.pending || !isSettled(this.pending)) throw new Error('PURCHASE_PENDING')
-    this.#finish(this.pending)
+    this.#drop(this.pending)
+  }
+
+  get #stored() {
+    return storedPurchase(this.platform, this.owner())
   }
 
   #termsOf(quote: OrderQuote): OrderTerms {
@@ -187,36 +170,64 @@ export class PurchaseStore extends Model {
     }
   }
 
-  /** Has the order made and gives the parameters to pay it with. */
-  async #createOrder(record: PendingPurchase, terms: OrderTerms, current: () => boolean) {
-    const order = await createOrder(this.library, record.requestId, terms)
-    if (!current()) throw new Error('SESSION_CHANGED')
-    if (!order?.orderNo) throw new Error('INVALID_ORDER')
-    // The number is kept before anything can fail, so that the order can be closed.
-    record.orderNo = order.orderNo
-    record.status = 'WAITING_PAY'
-    storePurchase(this.platform, record)
-    if (!keepsTerms(order, terms)) throw new Error('QUOTE_CHANGED')
-    assertPaymentPayload(terms.payChannel, order.payQRCodeInfo)
-    await this.library.api('/order/pay-initiated', 'POST', { orderNo: order.orderNo }).catch(() => undefined)
-    if (!current()) throw new Error('SESSION_CHANGED')
-    return order.payQRCodeInfo
+  async #payNew(record: PendingPurchase, key: string, terms: OrderTerms) {
+    const current = this.#whilePending()
+    try {
+      const payload = await this.#createOrder(record, key, terms, current)
+      const failure = await payInApp(this.platform, terms.payChannel, payload)
+      if (!current()) throw new Error('SESSION_CHANGED')
+      this.error = failure
+      await this.refresh()
+    } catch (error) {
+      if (current()) {
+        this.error = messageOf(error)
+        // An order may exist despite the failure; it is found by its request id.
+        await this.refresh().catch(() => undefined)
+      }
+      throw error
+    }
   }
 
-  /** An order may exist despite the failure; it is found by its request id. */
-  async #recover(failure: unknown, current: () => boolean) {
-    this.error = messageOf(failure)
-    await this.refresh().catch(() => undefined)
-    const refused = failure instanceof ServiceError && NO_ORDER_CODES.includes(failure.code)
-    if (refused && current() && this.pending && !this.pending.orderNo) this.#finish(this.pending)
+  /** Has the order made and gives the parameters to pay it with. */
+  async #createOrder(record: PendingPurchase, key: string, terms: OrderTerms, current: () => boolean) {
+    let order: CreatedOrder | null = null
+    const send = async (requestId: string) => {
+      order = await createOrder(this.library, requestId, terms)
+      return order?.orderNo || 0
+    }
+    const purchase: PaidOrder<string> = { key, send, find: this.#findOrder }
+    const orderNo = await this.library.paid.send(record.requestId, purchase, () => {
+      if (current()) this.#drop(record)
+    })
+    if (!current()) throw new Error('SESSION_CHANGED')
+    // The number is kept before anything can fail, so that the order can be closed.
+    Object.assign(record, { orderNo, status: 'WAITING_PAY' })
+    this.#stored.store(record)
+    if (!order) throw new Error('INVALID_ORDER')
+    const { payQRCodeInfo } = checkedTerms(order, terms)
+    assertPaymentPayload(terms.payChannel, payQRCodeInfo)
+    await this.library.api('/order/pay-initiated', 'POST', { orderNo }).catch(() => undefined)
+    if (!current()) throw new Error('SESSION_CHANGED')
+    return payQRCodeInfo
   }
+
+  readonly #findOrder = async (requestId: string) => (await orderOfRequest(this.library, requestId)) || 0
 
   async #readPending(record: PendingPurchase, current: () => boolean) {
-    const found = record.orderNo || (await orderOfRequest(this.library, record.requestId))
+    let failure: unknown
+    const found =
+      record.orderNo ||
+      (await this.library.paid.ask(record.requestId, this.#findOrder).catch((error) => {
+        failure = error
+      }))
     if (!current()) return
     // The reply to the order itself may have brought the number meanwhile.
     const orderNo = found || record.orderNo
-    if (!orderNo) return await this.#takeStatus(record, 'UNKNOWN')
+    if (!orderNo) {
+      await this.#takeStatus(record, 'UNKNOWN')
+      if (failure) throw failure
+      return
+    }
     record.orderNo = orderNo
     const status = await orderStatus(this.library, orderNo)
     if (current()) await this.#takeStatus(record, status)
@@ -224,12 +235,7 @@ export class PurchaseStore extends Model {
 
   async #takeStatus(record: PendingPurchase, status: string) {
     record.status = status
-    try {
-      // What another tab has dismissed does not come back.
-      if (loadPurchase(this.platform, record.owner)) storePurchase(this.platform, record)
-    } catch {
-      // A status can always be read again.
-    }
+    this.#stored.update(record)
     if (status !== 'PAY_SUCCESS') return
     const current = this.#whilePending()
     await this.library.account()
@@ -269,14 +275,8 @@ export class PurchaseStore extends Model {
     this.#reading = undefined
   }
 
-  /** The service has had its last word on the request, so the same purchase again is a new one. */
-  #finish(record: PendingPurchase) {
-    this.library.paid.accepted(record.requestId, ANSWERED)
-    this.#drop(record)
-  }
-
   #drop(record: PendingPurchase) {
-    removePurchase(this.platform, record)
+    this.#stored.remove(record)
     this.#follow(undefined)
     this.quote = undefined
     this.available = false

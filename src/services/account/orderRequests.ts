@@ -21,7 +21,7 @@ export interface OrderTerms {
   expectedPayAmountFen: number
 }
 
-interface CreatedOrder extends Pick<OrderQuote, 'payAmountFen' | 'purchaseAction'> {
+export interface CreatedOrder extends Pick<OrderQuote, 'payAmountFen' | 'purchaseAction'> {
   orderNo?: string
   /** The parameters for the payment app. */
   payQRCodeInfo?: unknown
@@ -49,8 +49,12 @@ export function createOrder(library: AccountLibrary, requestId: string, terms: O
   return library.api<CreatedOrder | null>('/order/app/create', 'POST', { ...terms, requestId })
 }
 
-export function keepsTerms({ payAmountFen, purchaseAction }: CreatedOrder, terms: OrderTerms) {
-  return payAmountFen === terms.expectedPayAmountFen && purchaseAction === terms.expectedPurchaseAction
+/** Fails when the order differs from what the user has agreed to. */
+export function checkedTerms(order: CreatedOrder, terms: OrderTerms) {
+  const { payAmountFen, purchaseAction } = order
+  const kept = payAmountFen === terms.expectedPayAmountFen && purchaseAction === terms.expectedPurchaseAction
+  if (!kept) throw new Error('QUOTE_CHANGED')
+  return order
 }
 
 /** The number of the order that a request has made, if it has made one. */

@@ -10,7 +10,7 @@ import type { AssetRecord, SessionCredential } from '@/session/records'
 import type { AvatarConfig, AvatarInput, AvatarQuote } from './avatarRecords'
 import { checkImage, imageShape, nearestRatio } from './avatarRules'
 import { AvatarSpeechTask } from './AvatarSpeechTask'
-import { AvatarVideoTask } from './AvatarVideoTask'
+import { avatarVideoOrder } from './avatarVideoOrder'
 
 export type AvatarMedia = 'image' | 'audio'
 
@@ -38,7 +38,7 @@ export class AvatarStore extends Model {
   error = ''
   readonly media: MediaImport
   readonly speech: AvatarSpeechTask
-  readonly video: AvatarVideoTask
+  readonly video: ReturnType<typeof avatarVideoOrder>
   readonly #latest = new Latest()
   readonly #latestLoad = new Latest()
   readonly #latestQuote = new Latest()
@@ -52,7 +52,7 @@ export class AvatarStore extends Model {
     super()
     this.media = new MediaImport(platform, library)
     this.speech = new AvatarSpeechTask(library)
-    this.video = new AvatarVideoTask(library)
+    this.video = avatarVideoOrder(library)
   }
 
   /** Something is being sent. */
@@ -125,7 +125,7 @@ export class AvatarStore extends Model {
     // An instruction that was typed before signing in, or found no room on the phone, is the newer one.
     if (this.prompt) this.rememberPrompt()
     else this.#loadPrompt(owner)
-    this.speech.restore()
+    this.speech.order.restore()
     this.video.restore()
     if (this.speech.pending) this.mode = 'text'
     await this.#showPendingVideo()
@@ -221,14 +221,15 @@ export class AvatarStore extends Model {
   }
 
   async submitSpeech(input: SpeechInput, credits: number, fingerprint: string) {
-    this.speech.begin(input, credits, fingerprint)
-    await this.sendAudio()
+    this.error = ''
+    await this.speech.submit(input, credits, fingerprint)
+    await this.refreshSpeech()
   }
 
   /** Sends or finds the pending speech, and asks how far it is. */
   async sendAudio() {
     this.error = ''
-    await this.speech.send()
+    await this.speech.sendAgain()
     await this.refreshSpeech()
   }
 
@@ -244,12 +245,15 @@ export class AvatarStore extends Model {
       await this.#showPendingVideo()
       throw new Error('SUBMIT_UNKNOWN')
     }
-    const prompt = this.promptMode === 'custom' ? this.prompt.trim() : ''
-    return this.video.submit(this.input, prompt, this.quote.credits)
+    const prompt = this.promptMode === 'custom' && this.prompt.trim()
+    const { owner } = this.session()
+    const { credits: maxAuthorizedCredits } = this.quote
+    const video = { owner, ...this.input, ...(prompt && { prompt }), maxAuthorizedCredits }
+    return this.#settle(await this.video.submit((idempotencyKey) => ({ ...video, idempotencyKey })))
   }
 
   async sendPending() {
-    const taskId = await this.video.sendAgain()
+    const taskId = await this.#settle(await this.video.sendAgain())
     // Since a reload the form holds what was sent, but not its price.
     if (!this.currentQuote) void this.prepareQuote()
     return taskId
@@ -257,11 +261,10 @@ export class AvatarStore extends Model {
 
   /** Gives up a video that could not be sent again either; gives its task when another tab has got one meanwhile. */
   async giveUpVideo() {
-    const { pending, refused, busy } = this.video
-    if (!pending || !refused || busy) throw new Error('SUBMIT_UNKNOWN')
-    this.video.drop()
+    const { pending } = this.video
+    this.video.giveUp()
     await this.prepareQuote()
-    return this.library.paid.taskOf(pending.idempotencyKey)
+    return this.library.paid.taskOf(pending?.idempotencyKey)
   }
 
   /** Configuration, mode and ratio stay for whoever signs in next; so do the records on the device. */
@@ -277,6 +280,15 @@ export class AvatarStore extends Model {
     this.loading = false
     this.quoting = false
     this.error = ''
+  }
+
+  /** The form stays locked until the video can be shown; it is paid whether or not the new balance can be read. */
+  async #settle(taskId: number) {
+    const current = this.video.follow()
+    await this.library.account().catch(() => undefined)
+    if (!current()) throw new Error('SESSION_CHANGED')
+    this.video.drop()
+    return taskId
   }
 
   #loadPrompt(owner: number) {

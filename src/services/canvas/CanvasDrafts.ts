@@ -2,6 +2,7 @@ import { markRaw } from 'vue'
 import type { PlatformAdapter } from '@/platform/types'
 import { isUuid4 } from '@/platform/uuid4'
 import { deepCopy } from '@/session/jsonValues'
+import { isCredits } from '@/session/valueChecks'
 import type { CanvasDraft, PendingCanvasRun } from './canvasRecords'
 
 export const runsPath = (canvasId: string) => `/canvas/${canvasId}/runs`
@@ -9,7 +10,19 @@ export const partialRunsPath = (canvasId: string) => `/canvas/${canvasId}/partia
 
 /** The canvas that was never saved has no id; each user has one. */
 const draftKey = (canvasId: string) => `canvas:${canvasId || 'new'}`
-const pendingKey = (canvasId: string) => `canvas-pending:${canvasId}`
+export const pendingKey = (canvasId: string) => `canvas-pending:${canvasId}`
+
+export function isPendingRun(record: Partial<PendingCanvasRun>, canvasId: string) {
+  const { authorizedCredits, endpoint, request, version } = record
+  return (
+    record.canvasId === canvasId &&
+    // The endpoint is sent as a path, with the user's credential.
+    [runsPath(canvasId), partialRunsPath(canvasId)].includes(endpoint ?? '') &&
+    isUuid4(request?.idempotencyKey) &&
+    Number.isSafeInteger(version) &&
+    isCredits(authorizedCredits)
+  )
+}
 
 /** What the device keeps of the user's canvases, by canvas id. */
 export class CanvasDrafts {
@@ -45,30 +58,6 @@ export class CanvasDrafts {
   removeDraft(canvasId: string) {
     this.#unstored.delete(canvasId)
     this.remove(draftKey(canvasId))
-  }
-
-  pending(canvasId: string) {
-    const record = this.load(pendingKey(canvasId)) as PendingCanvasRun | undefined
-    const isPending =
-      record?.canvasId === canvasId &&
-      // The endpoint is sent as a path, with the user's credential.
-      [runsPath(canvasId), partialRunsPath(canvasId)].includes(record.endpoint) &&
-      isUuid4(record.request?.idempotencyKey) &&
-      Number.isSafeInteger(record.version) &&
-      Number.isSafeInteger(record.authorizedCredits) &&
-      record.authorizedCredits >= 0
-    return isPending ? record : undefined
-  }
-
-  /** Fails when the record can't be written: its launch must not be sent then. */
-  storePending(record: PendingCanvasRun) {
-    this.store(pendingKey(record.canvasId), record)
-  }
-
-  /** Leaves a record alone that another tab has stored since. */
-  removePending({ canvasId, request }: PendingCanvasRun) {
-    if (this.pending(canvasId)?.request.idempotencyKey === request.idempotencyKey)
-      this.remove(pendingKey(canvasId))
   }
 
   removeAll(canvasId: string) {

@@ -1,8 +1,8 @@
 import { deepCopy } from '@/session/jsonValues'
 import { messageOf } from '@/session/messageOf'
-import { arrivedEarlier, isAnswered, isRefusal, taskIdOf } from '@/session/paidSubmission'
-import { workKey } from '@/session/PaidWorks'
-import { partialRunsPath, runsPath } from './CanvasDrafts'
+import { OpenOrder } from '@/session/OpenOrder'
+import { noneIfRefused, orderKey } from '@/session/SentOrders'
+import { isPendingRun, partialRunsPath, pendingKey, runsPath } from './CanvasDrafts'
 import type { CanvasModel } from './CanvasModel'
 import type {
   CanvasQuote,
@@ -27,15 +27,6 @@ interface QuotedLaunch {
 /** Without a token the service starts nothing: it only names the run, if the request has reached it before. */
 const NO_TOKEN = ''
 
-/** Failures that an answer of the service has led to. */
-const UNFIT_ANSWERS = ['QUOTE_CHANGED', 'CANVAS_DRAFT_CONFLICT', 'SUBMIT_UNKNOWN']
-
-/** A reply came back without a run. None says that there is no run, only that asking once more may be in vain. */
-const isAnswer = (error: unknown) => isAnswered(error) || UNFIT_ANSWERS.includes(messageOf(error))
-
-/** What stands for a run among the paid works, which hold small numbers only. */
-const noteOf = (runId: RecordId | undefined) => (runId ? taskIdOf(Number(runId)) || 1 : 0)
-
 const isPrice = ({ estimatedCredits, quoteToken }: CanvasQuote) =>
   Number.isSafeInteger(estimatedCredits) && estimatedCredits >= 0 && Boolean(quoteToken)
 
@@ -44,9 +35,29 @@ const isPrice = ({ estimatedCredits, quoteToken }: CanvasQuote) =>
  * key once, so a request whose reply was lost can be sent again.
  */
 export class CanvasLaunch {
+  readonly order: OpenOrder<PendingCanvasRun, string>
   #quoted: QuotedLaunch | undefined
+  #token = NO_TOKEN
 
-  constructor(private readonly model: CanvasModel) {}
+  constructor(private readonly model: CanvasModel) {
+    this.order = new OpenOrder<PendingCanvasRun, string>(model.library, {
+      draftKey: () => pendingKey(model.id),
+      isWhole: (record) => isPendingRun(record, model.id),
+      idOf: ({ request }) => request.idempotencyKey,
+      paid: ({ endpoint, graphJson, request: { idempotencyKey: _, ...request } }) => {
+        const post = async (idempotencyKey: string, quoteToken: string) => {
+          const body = { ...request, idempotencyKey, quoteToken }
+          const reply = await model.library.api<{ runId?: RecordId } | null>(endpoint, 'POST', body)
+          return String(reply?.runId ?? '') || 0
+        }
+        return {
+          key: orderKey('canvas', endpoint, request, graphSignature(JSON.parse(graphJson))),
+          send: (key) => post(key, this.#token),
+          find: (key) => post(key, NO_TOKEN).catch(noneIfRefused),
+        }
+      },
+    })
+  }
 
   async prepareRun(items?: LaunchItem[]) {
     const { model } = this
@@ -70,76 +81,46 @@ export class CanvasLaunch {
 
   async confirm() {
     const { model } = this
-    const { quote, canvas, drafts, id } = model
+    const { quote, canvas, id } = model
     const quoted = this.#quoted
     if (model.busy || model.pending || !quote || !quoted || !canvas) return undefined
     if (JSON.stringify(model.graph) !== quoted.graphJson) throw new Error('QUOTE_CHANGED')
     if (!quote.sufficient) throw new Error('INSUFFICIENT_CREDITS')
     if (quote.unestimatedNodes > 0) throw new Error('canvas.run.unestimated')
 
-    // A launch that was dropped may still be on its way; asked for again, it goes under the same key.
-    const { paid } = model.library
-    const work = workKey('canvas', quoted.endpoint, quoted.request, graphSignature(model.graph))
-    const idempotencyKey = paid.requestId(work)
-    const record: PendingCanvasRun = {
-      canvasId: id,
-      version: canvas.version,
-      graphJson: quoted.graphJson,
-      endpoint: quoted.endpoint,
-      request: { ...quoted.request, idempotencyKey },
-      authorizedCredits: quote.estimatedCredits,
-    }
-    return model.whileBusy(async (current) => {
-      if (await arrivedEarlier(paid, idempotencyKey, () => this.#findRun(record))) {
-        await model.refreshRuns()
-        throw new Error('ARRIVED_EARLIER')
-      }
-      if (!current()) return undefined
-      // Another tab may have left a launch unconfirmed, also just now; that one comes first.
-      model.pending = drafts.pending(id)
-      model.pendingVerdict = 'unknown'
-      if (model.pending) return undefined
-      paid.sending(work, idempotencyKey)
-      drafts.storePending(record)
-      model.pending = record
-      return this.#send(record, quote.quoteToken, current)
-    })
+    const { endpoint, graphJson, request } = quoted
+    const launch = { canvasId: id, version: canvas.version, graphJson, endpoint }
+    const authorizedCredits = quote.estimatedCredits
+    // Another tab may have left a launch unconfirmed; that one comes first.
+    this.order.restore()
+    if (this.order.pending) return undefined
+    this.#token = quote.quoteToken
+    return this.#launch(() =>
+      this.order.submit((idempotencyKey) => ({
+        ...launch,
+        request: { ...request, idempotencyKey },
+        authorizedCredits,
+      })),
+    )
   }
 
-  recover() {
-    return this.#withPending(async (record, current) => {
-      try {
-        return await this.#send(record, NO_TOKEN, current)
-      } catch (error) {
-        if (current()) this.model.pendingVerdict = isAnswer(error) ? 'unnamed' : 'unknown'
-        throw error
-      }
-    })
+  async recover() {
+    return this.order.pending && this.#launch(() => this.order.lookUp())
   }
 
   /** Sends the pending request at a new quote, within the credits that were confirmed for it. */
-  requote() {
-    const { model } = this
-    return this.#withPending(async (record, current) => {
-      try {
-        const token = await this.#newToken(record)
-        return current() ? await this.#send(record, token, current) : undefined
-      } catch (error) {
-        if (current())
-          model.pendingVerdict =
-            isAnswer(error) && model.pendingVerdict !== 'unknown' ? 'hopeless' : 'unknown'
-        throw error
-      }
-    })
+  async requote() {
+    const renewToken = async (record: PendingCanvasRun) => {
+      this.#token = await this.#newToken(record)
+    }
+    return this.order.pending && this.#launch(() => this.order.sendAgain(renewToken))
   }
 
   /** Frees a canvas whose request can't be settled. Its run may exist, so the history is brought up to date. */
   async drop() {
-    const { model } = this
-    if (!model.pending || model.busy || model.pendingVerdict !== 'hopeless') return
-    model.drafts.removePending(model.pending)
-    model.pending = undefined
-    await model.refreshRuns()
+    if (this.model.busy || !this.order.mayGiveUp) return
+    this.order.giveUp()
+    await this.model.refreshRuns()
   }
 
   #quote(endpoint: string, request: QuotedLaunch['request']) {
@@ -155,11 +136,26 @@ export class CanvasLaunch {
     })
   }
 
-  async #withPending(
-    work: (record: PendingCanvasRun, current: () => boolean) => Promise<string | undefined>,
-  ) {
-    const { pending, busy } = this.model
-    return pending && !busy ? this.model.whileBusy((current) => work(pending, current)) : undefined
+  /** Shows the run that an order has started, and gives its id. */
+  async #launch(start: () => Promise<string | 0>) {
+    const { model, order } = this
+    if (model.busy) return undefined
+    return model.whileBusy(async (current) => {
+      try {
+        const runId = await start()
+        const launched = order.pending
+        if (!runId || !launched) throw new Error('SUBMIT_UNKNOWN')
+        order.drop()
+        await model.showLaunched(runId, launched)
+        if (!current()) return undefined
+        this.invalidateQuote()
+        return runId
+      } catch (error) {
+        if (!current()) return undefined
+        if (messageOf(error) === 'ARRIVED_EARLIER') await model.refreshRuns()
+        throw error
+      }
+    })
   }
 
   async #newToken({ canvasId, version, endpoint, request, authorizedCredits }: PendingCanvasRun) {
@@ -170,33 +166,5 @@ export class CanvasLaunch {
     const fits = isPrice(quote) && quote.sufficient && quote.estimatedCredits <= authorizedCredits
     if (!fits || quote.unestimatedNodes > 0) throw new Error('QUOTE_CHANGED')
     return quote.quoteToken
-  }
-
-  /** The run of a request that may have been sent; 0 when the service names none. */
-  async #findRun(record: PendingCanvasRun) {
-    try {
-      return noteOf((await this.#post(record, NO_TOKEN))?.runId)
-    } catch (error) {
-      if (isRefusal(error)) return 0
-      throw error
-    }
-  }
-
-  #post({ endpoint, request }: PendingCanvasRun, quoteToken: string) {
-    return this.model.library.api<{ runId?: RecordId } | null>(endpoint, 'POST', { ...request, quoteToken })
-  }
-
-  async #send(record: PendingCanvasRun, quoteToken: string, current: () => boolean) {
-    const { model } = this
-    const reply = await this.#post(record, quoteToken)
-    if (!current()) return undefined
-    if (!reply?.runId) throw new Error('SUBMIT_UNKNOWN')
-    model.library.paid.accepted(record.request.idempotencyKey, noteOf(reply.runId))
-    model.drafts.removePending(record)
-    model.pending = undefined
-    await model.showLaunched(reply.runId, record)
-    if (!current()) return undefined
-    this.invalidateQuote()
-    return String(reply.runId)
   }
 }

@@ -72,9 +72,6 @@ export class CanvasModel extends Model {
   /** The id of the canvas whose launch sheet is to open once it has loaded. */
   launchRequested = ''
   quote: CanvasQuote | undefined = undefined
-  pending: PendingCanvasRun | undefined = undefined
-  /** What came back for the pending request: nothing yet, no run when it was looked up, nor when it was sent again. */
-  pendingVerdict: 'unknown' | 'unnamed' | 'hopeless' = 'unknown'
 
   runs: CanvasRunSummary[] = []
   /** None while the board shows the latest output of each node. */
@@ -93,7 +90,7 @@ export class CanvasModel extends Model {
   /** A turn for each canvas that is opened; a new token of the same user does not end it. */
   readonly #turns = new Latest(() => ({ owner: this.owner(), token: '' }))
   readonly #saving = new CanvasSaving(this)
-  readonly #launch = new CanvasLaunch(this)
+  readonly #launch: CanvasLaunch
   readonly #following = new RunFollowing(this)
   readonly #catalogByKey = computed(() => new Map(this.catalog.map((entry) => [entry.capability, entry])))
   readonly #graph = computed(() => boardToGraph(this.nodes, this.edges, this.schemaVersion))
@@ -110,6 +107,16 @@ export class CanvasModel extends Model {
   ) {
     super()
     this.drafts = new CanvasDrafts(platform, owner)
+    this.#launch = new CanvasLaunch(this)
+  }
+
+  /** A launch that the service is not known to have accepted. */
+  get pending() {
+    return this.#launch.order.pending
+  }
+
+  get mayGiveUp() {
+    return this.#launch.order.mayGiveUp
   }
 
   get id() {
@@ -196,7 +203,7 @@ export class CanvasModel extends Model {
       this.#showRecord(record)
       this.runs = runs ?? []
       this.materials = wholeMaterials(materials)
-      this.pending = this.drafts.pending(id)
+      this.#launch.order.restore()
       this.nodes = mergeMaterials(this.nodes, this.materials.nodes)
       await this.#nameAssets()
       if (current() && runId) await this.loadRun(runId)
@@ -394,7 +401,7 @@ export class CanvasModel extends Model {
     this.#saving.sent = undefined
     Object.assign(this, { canvas: undefined, targetId: '', targetRunId: undefined, error: '' })
     Object.assign(this, { name: '', nodes: [], edges: [], saved: '', draftConflict: false })
-    Object.assign(this, { pending: undefined, pendingVerdict: 'unknown' })
+    this.#launch.order.clear()
     Object.assign(this, { runs: [], run: undefined, runPage: 1, itemIndex: 0, materials: wholeMaterials() })
   }
 

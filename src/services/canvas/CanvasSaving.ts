@@ -1,5 +1,5 @@
+import { isRefusal } from '@/session/isRefusal'
 import { messageOf } from '@/session/messageOf'
-import { isRefusal } from '@/session/paidSubmission'
 import type { CanvasModel } from './CanvasModel'
 import type { CanvasRecord, CanvasSummary, RecordId, SentCanvas } from './canvasRecords'
 import { NodeFault } from './NodeFault'

@@ -2,10 +2,10 @@ import type { PlatformAdapter } from '@/platform/types'
 import { MediaImport } from '@/services/tasks/MediaImport'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Choices } from '@/session/Choices'
+import { isRefusal } from '@/session/isRefusal'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { isRefusal } from '@/session/paidSubmission'
 import type { AssetKind, AssetRecord, SessionCredential, WorkRecord } from '@/session/records'
 import { estimateCredits } from './estimateCredits'
 import { GenerationHistory } from './GenerationHistory'
@@ -341,7 +341,7 @@ export class GenerationStore extends Model implements GenerationForm {
     const { accepted, missing } = this.queue
     if (this.pending) this.submitting = false
     else if (missing && this.kind === 'video') this.count = missing
-    if (accepted) await this.generated.load(this.kind, 1)
+    if (accepted.length) await this.generated.load(this.kind, 1)
     if (current()) this.submitting = false
   }
 }

@@ -1,5 +1,5 @@
 import type { AccountLibrary } from '@/session/AccountLibrary'
-import { isRefusal } from '@/session/paidSubmission'
+import { isRefusal } from '@/session/isRefusal'
 import type { AssetRecord } from '@/session/records'
 import { isId } from '@/session/valueChecks'
 import type { GenerationStore } from './GenerationStore'

@@ -1,8 +1,8 @@
 import type { PickedMedia, TransferHandle } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { isRefusal } from '@/session/isRefusal'
 import { USER_CANCELLED } from '@/session/isUserCancelled'
 import { Model } from '@/session/Model'
-import { isRefusal } from '@/session/paidSubmission'
 import type { VoiceRecord } from '@/session/records'
 import { uploadFile } from '@/session/uploadFile'
 import { uploadKind } from './cloneRules'
@@ -40,8 +40,8 @@ interface ListedVoice {
  */
 export class VoiceSubmission extends Model {
   pending: PendingVoice | null = null
-  /** The service was asked and has no such voice, so the record may be dropped. */
-  unclaimed = false
+  /** A look-up has brought no such voice, so the record may be dropped. */
+  mayGiveUp = false
   sending = false
   #transfer: TransferHandle | undefined
 
@@ -58,9 +58,14 @@ export class VoiceSubmission extends Model {
     return `${this.draftKey}-dropped`
   }
 
+  /** The outcome is open. */
+  get unconfirmed() {
+    return this.pending !== null && !this.sending
+  }
+
   restore() {
     this.pending = this.#stored(this.library.session().owner) ?? this.pending
-    this.unclaimed = false
+    this.mayGiveUp = false
   }
 
   /** Reads the device, where another tab may have left a record. */
@@ -123,12 +128,16 @@ export class VoiceSubmission extends Model {
     const record = this.pending
     if (!record) return undefined
     const answered = !this.sending
-    const voices = await this.#ownVoices()
+    let failure: unknown
+    const voices = await this.#ownVoices().catch((error: unknown) => {
+      failure = error
+      return []
+    })
     if (!sameVoice(this.pending, record)) return undefined
     const [made, another] = madeBy(record, voices)
     if (!made || another) {
-      this.unclaimed = answered
-      throw new Error('CLONE_SUBMISSION_UNKNOWN')
+      this.mayGiveUp = answered
+      throw failure ?? new Error('CLONE_SUBMISSION_UNKNOWN')
     }
     this.#forget(record)
     this.#keepDropped(record.owner, [])
@@ -136,14 +145,14 @@ export class VoiceSubmission extends Model {
   }
 
   giveUp() {
-    if (this.pending && this.unclaimed) this.#drop(this.pending)
+    if (this.pending && this.mayGiveUp) this.#drop(this.pending)
   }
 
   /** The record stays on the device. */
   clear() {
     this.#transfer?.cancel()
     this.pending = null
-    this.unclaimed = false
+    this.mayGiveUp = false
   }
 
   async #ownVoices(): Promise<ListedVoice[]> {
@@ -190,7 +199,7 @@ export class VoiceSubmission extends Model {
     if (sameVoice(this.#stored(record.owner), record))
       this.library.platform.removeDraft?.(record.owner, this.draftKey)
     this.pending = null
-    this.unclaimed = false
+    this.mayGiveUp = false
   }
 }
 

@@ -1,10 +1,10 @@
-import { videoWork } from '@/session/PaidWorks'
 import type { AssetRecord, CostQuote, MediaLimits } from '@/session/records'
+import { videoOrderKey } from '@/session/SentOrders'
+import type { FreeQuota } from '@/session/submission'
 import type { TaskFields } from '@/session/taskQuoteBody'
 import { ERASE, VIDEO_TASKS } from '@/session/taskTypes'
-import type { FreeQuota } from '@/session/TaskWorkbench'
 import { isCredits, isId } from '@/session/valueChecks'
-import { type PaidItem, type PaidOrder, PaidQueue, type PaidRecord } from './PaidQueue'
+import { type PaidItem, PaidQueue, type PaidRecord, type QueuedOrder } from './PaidQueue'
 
 /** The service's video limits, by task type as text. */
 export interface VideoLimits {
@@ -12,7 +12,7 @@ export interface VideoLimits {
   defaultLimit?: MediaLimits | null
 }
 
-interface BatchOrder extends PaidOrder {
+interface BatchOrder extends QueuedOrder {
   asset: AssetRecord
   params: TaskFields
 }
@@ -25,6 +25,11 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
   assets: AssetRecord[] = []
   /** The price of each source video, by asset id. */
   quotes: Record<string, CostQuote> = {}
+
+  /** The source videos of the last submission that have their task. */
+  get paidVideos() {
+    return this.accepted.map(({ asset }) => asset.id)
+  }
 
   override clear() {
     super.clear()
@@ -79,7 +84,7 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
       params: { ...task, assetId: asset.id },
       credits: costs[index]!,
     }))
-    await this.start(this.itemsFor(orders))
+    await this.start(orders)
   }
 
   protected isUsable({ items }: PaidRecord<BatchOrder>) {
@@ -97,8 +102,12 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
     return this.library.api('/task/submissions', 'POST', body)
   }
 
-  protected work({ params, asset }: BatchOrder) {
-    return videoWork(params.taskType, asset, params.destLang)
+  protected keyOf({ params, asset }: BatchOrder) {
+    return videoOrderKey(params, asset.size)
+  }
+
+  protected override nameOf({ asset }: BatchOrder) {
+    return asset.name
   }
 }
 

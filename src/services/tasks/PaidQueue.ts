@@ -1,46 +1,59 @@
 import type { PlatformAdapter } from '@/platform/types'
-import { uuid4 } from '@/platform/uuid4'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { inOneTab } from '@/session/inOneTab'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { arrivedEarlier, findPaid, sendPaid, submissionPath } from '@/session/paidSubmission'
+import { taskIdOf, type PaidOrder } from '@/session/SentOrders'
 
 /** What is asked for in one task of a submission. */
-export interface PaidOrder {
+export interface QueuedOrder {
   /** What the user agreed to pay for it. */
   credits: number
 }
 
 /** An order on its way to the service. */
-export type PaidItem<Order extends PaidOrder> = Order & {
+export type PaidItem<Order extends QueuedOrder> = Order & {
   /** The service starts at most one task for it. */
   requestId: string
   /** The request may have reached the service. */
   started: boolean
   /** 0 until the service has named the task. */
   taskId: number
-  /** The id is that of an earlier request, which may still bring its own task into being. */
-  lent?: boolean
 }
 
-export interface PaidRecord<Order extends PaidOrder> {
+export interface PaidRecord<Order extends QueuedOrder> {
   owner: number
   items: PaidItem<Order>[]
+}
+
+/** Some of the things asked for were refused by the service; the others have their tasks. */
+export class PartlyRefused extends Error {
+  override readonly name = 'PartlyRefused'
+
+  constructor(
+    readonly names: string[],
+    override readonly cause: unknown,
+  ) {
+    super(messageOf(cause))
+  }
 }
 
 /**
  * Several tasks that are submitted one by one, each paid exactly once: the whole submission is stored before its first
  * request, and an item that may have been sent is looked up before it is ever sent again.
  */
-export abstract class PaidQueue<Order extends PaidOrder> extends Model {
+export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
   /** The submission under way; while it exists no other one starts. */
   pending: PaidRecord<Order> | undefined = undefined
   busy = false
+  /** A submission goes out for the first time, so nothing of it is in doubt. */
+  submitting = false
   /** Why the last run stopped. */
   error = ''
   readonly #latest = new Latest()
+  /** All that the last submission asked for. */
+  #items: PaidItem<Order>[] = []
 
   constructor(
     readonly platform: PlatformAdapter,
@@ -55,16 +68,36 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
   /** Whether a record of the signed-in user, read from the device, can be taken up. */
   protected abstract isUsable(record: PaidRecord<Order>): boolean
   protected abstract send(item: PaidItem<Order>): Promise<unknown>
-  /** The `workKey` of an order: the same whichever submission asks for it. */
-  protected abstract work(order: Order): string
+  /** The `orderKey` of an order. */
+  protected abstract keyOf(order: Order): string
+  /** What the user knows an item by, where the items differ. */
+  protected nameOf(_order: Order) {
+    return ''
+  }
   /** Fails when an item may not be sent now. */
   protected async check(_item: PaidItem<Order>): Promise<void> {}
+
+  /** The outcome of a submission is open. */
+  get unconfirmed() {
+    return this.pending !== undefined && !this.submitting
+  }
+
+  /** What the service has taken of the last submission; the device knows also what another tab has finished meanwhile. */
+  get accepted() {
+    const { paid } = this.library
+    return this.#items.filter(({ taskId, requestId }) => taskId || paid.taskOf(requestId))
+  }
+
+  /** How much of the last submission has no task. */
+  get missing() {
+    return this.#items.length - this.accepted.length
+  }
 
   /** The record stays on the device for the user's next sign-in. */
   clear() {
     this.#latest.drop()
     this.pending = undefined
-    this.busy = false
+    this.busy = this.submitting = false
     this.error = ''
   }
 
@@ -75,6 +108,7 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
     const record = this.platform.loadDraft(owner, this.draftKey) as PaidRecord<Order> | undefined
     const own = record?.owner === owner && Array.isArray(record.items) && this.isUsable(record)
     this.pending = own ? record : undefined
+    if (this.pending) this.#items = this.pending.items
   }
 
   remember() {
@@ -85,52 +119,18 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
   /** Sends what is left of the submission. */
   async sendPending() {
     if (this.busy || !this.pending) return
-    await this.#exclusively(async (current) => {
-      await this.#refuseArrived(this.pending?.items ?? [])
-      await this.#sendAll(current)
-    })
+    await this.#exclusively((current) => this.#sendAll(current))
   }
 
-  /**
-   * Ends the submission without sending any more, and gives the items that have their task. An item whose
-   * outcome can't be learned now stays pending.
-   */
+  /** Ends the submission without sending any more. Each item is looked up once; what is not found may still arrive. */
   async giveUp() {
-    if (this.busy || !this.pending) return []
-    const { items } = this.pending
+    if (this.busy || !this.pending) return
     await this.#exclusively(async (current) => {
-      const { pending } = this
-      if (!pending) return
-      let failure: unknown
-      for (const item of pending.items.filter(({ started, taskId }) => started && !taskId)) {
-        try {
-          item.taskId = await this.#find(item)
-          item.started = item.taskId > 0
-        } catch (error) {
-          failure ??= error
-        }
+      for (const item of this.pending?.items ?? []) {
+        if (item.started && !item.taskId) item.taskId = await this.#find(item).catch(() => 0)
         if (!current()) return
       }
-      pending.items = pending.items.filter(({ started }) => started)
-      if (!failure) return this.#finish()
-      this.remember()
-      throw failure
-    })
-    return this.withTask(items)
-  }
-
-  /** The items that the service has taken; the device knows also what another tab has finished meanwhile. */
-  protected withTask(items: PaidItem<Order>[]) {
-    return items.filter(({ taskId, requestId }) => taskId || this.library.paid.taskOf(requestId))
-  }
-
-  /** Items go one by one, so at most one earlier request for a work is still open: the first of equal orders takes its id. */
-  protected itemsFor(orders: Order[]): PaidItem<Order>[] {
-    const { paid } = this.library
-    const works = orders.map((order) => this.work(order))
-    return works.map((work, index) => {
-      const requestId = works.indexOf(work) === index ? paid.requestId(work) : uuid4()
-      return { ...orders[index]!, requestId, started: false, taskId: 0, lent: paid.wasSent(requestId) }
+      this.#finish()
     })
   }
 
@@ -140,12 +140,15 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
   }
 
   /** Stores a new submission and sends it. */
-  protected async start(items: PaidItem<Order>[]) {
+  protected async start(orders: Order[]) {
+    this.submitting = true
+    this.#items = []
     await this.#exclusively(async (current) => {
       if (this.pending) throw new Error('SUBMIT_UNKNOWN')
-      await this.#refuseArrived(items)
+      const items = await this.#begin(orders)
       if (!current()) return
       this.pending = { owner: this.owner(), items }
+      this.#items = this.pending.items
       try {
         this.remember()
       } catch (error) {
@@ -172,66 +175,81 @@ export abstract class PaidQueue<Order extends PaidOrder> extends Model {
       if (current()) this.error = messageOf(error)
       throw error
     } finally {
-      if (current()) this.busy = false
+      if (current()) this.busy = this.submitting = false
     }
   }
 
-  /** Fails when earlier requests for some of the items have arrived after all. Sent again, these items are new work. */
-  async #refuseArrived(items: PaidItem<Order>[]) {
+  /** The orders with their request ids. Fails, once for all, when earlier attempts at some have arrived after all. */
+  async #begin(orders: Order[]) {
     const { paid } = this.library
-    let arrived = false
-    // What was sent since may have been answered by a task of its own.
-    for (const item of items.filter(({ lent, started }) => lent && !started)) {
-      if (!(await arrivedEarlier(paid, item.requestId, () => this.#lookUp(item)))) continue
-      Object.assign(item, { requestId: uuid4(), lent: false })
-      arrived = true
+    const ids: string[] = []
+    let arrived: unknown
+    for (const order of orders) {
+      await paid.begin({ key: this.keyOf(order), find: this.library.findTask }, ids).then(
+        (id) => ids.push(id),
+        (error) => (arrived = error),
+      )
     }
-    if (!arrived) return
-    this.remember()
-    throw new Error('ARRIVED_EARLIER')
+    if (arrived) throw arrived
+    return orders.map((order, index) => ({ ...order, requestId: ids[index]!, started: false, taskId: 0 }))
   }
 
+  /** What is refused holds up nothing else. */
   async #sendAll(current: () => boolean) {
     if (!current() || !this.pending) return
-    for (const item of this.pending.items) {
+    const { items } = this.pending
+    const refused: PaidItem<Order>[] = []
+    let refusal: unknown
+    for (const item of items) {
       if (item.taskId) continue
-      let taskId = item.started ? await this.#find(item) : 0
+      if (item.started) item.taskId = await this.#find(item)
       if (!current()) return
-      if (!taskId) {
+      if (!item.taskId) {
         await this.check(item)
         if (!current()) return
-        taskId = await sendPaid(this.library.paid, {
-          work: this.work(item),
-          requestId: item.requestId,
-          mark: (started) => {
-            if (current()) this.#mark(item, started)
-          },
-          lookUp: () => this.#lookUp(item),
-          send: () => this.send(item),
-        })
+        try {
+          this.#mark(item, true)
+          item.taskId = await this.library.paid.send(item.requestId, this.#paid(item), () => {
+            if (current()) this.#mark(item, false)
+          })
+        } catch (error) {
+          if (item.started) throw error
+          refusal = error
+          refused.push(item)
+        }
         if (!current()) return
       }
-      item.taskId = taskId
       this.remember()
     }
     this.#finish()
+    const names = refused.map((item) => this.nameOf(item)).filter(Boolean)
+    if (names.length && refused.length < items.length) throw new PartlyRefused(names, refusal)
+    if (refused.length) throw refusal
   }
 
   #mark(item: PaidItem<Order>, started: boolean) {
-    item.started = started
-    this.remember()
+    try {
+      item.started = started
+      this.remember()
+    } catch (error) {
+      // Without room on the device nothing is sent, and what was refused is free all the same.
+      item.started = false
+      if (started) throw error
+    }
   }
 
-  #lookUp({ requestId }: PaidItem<Order>) {
-    return this.library.api(submissionPath(requestId))
+  #paid(item: PaidItem<Order>): PaidOrder {
+    const send = async () => taskIdOf(await this.send(item))
+    return { key: this.keyOf(item), send, find: this.library.findTask }
   }
 
   #find(item: PaidItem<Order>) {
-    return findPaid(this.library.paid, item.requestId, () => this.#lookUp(item))
+    return this.library.paid.ask(item.requestId, this.library.findTask)
   }
 
   #finish() {
-    this.platform.removeDraft?.(this.pending!.owner, this.draftKey)
+    if (!this.pending) return
+    this.platform.removeDraft?.(this.pending.owner, this.draftKey)
     this.pending = undefined
     // The tasks exist whatever becomes of this, so its failure is no failure of the submission.
     void Promise.allSettled([this.library.works.search(), this.library.account()])

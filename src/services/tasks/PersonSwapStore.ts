@@ -3,9 +3,9 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { SWAP_GENERATION_MODEL, SWAP_RESOLUTION } from '@/session/mediaConstraints'
 import { messageOf } from '@/session/messageOf'
-import { videoWork } from '@/session/PaidWorks'
 import type { AssetRecord, SessionCredential } from '@/session/records'
-import { type PaidItem, type PaidOrder, PaidQueue, type PaidRecord } from './PaidQueue'
+import { orderKey } from '@/session/SentOrders'
+import { type PaidItem, PaidQueue, type PaidRecord, type QueuedOrder } from './PaidQueue'
 import { swapPrice } from './swapPrice'
 
 interface SwapTask {
@@ -21,7 +21,7 @@ interface SwapTask {
   name: string
 }
 
-interface SwapOrder extends PaidOrder {
+interface SwapOrder extends QueuedOrder {
   task: SwapTask
   /** The bytes of the source video. */
   size?: number
@@ -65,6 +65,11 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
   /** The ids of the source videos of the submission under way. */
   get pendingVideos() {
     return this.pending?.items.map(({ task }) => task.sourceVideoAssetId) ?? []
+  }
+
+  /** The source videos of the last submission that have their task. */
+  get paidVideos() {
+    return this.accepted.map(({ task }) => task.sourceVideoAssetId)
   }
 
   /** Takes up an unfinished submission in whatever mode it was made. */
@@ -133,7 +138,7 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
       size: video.size,
       credits: prices[index]!,
     }))
-    await this.start(this.itemsFor(orders))
+    await this.start(orders)
   }
 
   protected isUsable({ items }: PaidRecord<SwapOrder>) {
@@ -145,11 +150,16 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
     return this.library.api('/video/generation/edit/submissions', 'POST', body)
   }
 
-  protected work({ task, size }: SwapOrder) {
-    return videoWork(this.#productOf(task), { id: task.sourceVideoAssetId, size })
+  /** A video is known by its bytes: uploaded once more, the same file has another id and name. */
+  protected keyOf({ task: { sourceVideoAssetId, name: _, ...task }, size }: SwapOrder) {
+    return orderKey('swap', this.#productOf(task), size || `#${sourceVideoAssetId}`, task)
   }
 
-  #productOf(task: SwapTask) {
+  protected override nameOf({ task }: SwapOrder) {
+    return task.name.slice(0, task.name.lastIndexOf(' · '))
+  }
+
+  #productOf(task: Pick<SwapTask, 'product'>) {
     return task.product ?? MODES[this.mode].product
   }
 

@@ -1,12 +1,11 @@
 import { inOneTab } from '@/session/inOneTab'
-import { isRefusal } from '@/session/paidSubmission'
-import { workKey } from '@/session/PaidWorks'
+import { isRefusal } from '@/session/isRefusal'
 import type { EditorSession, Valid } from '../EditorSession'
 import { checkUnchangedOnService } from '../session/saving'
 import { renewLegacyRequest } from './legacyRequests'
 import { renewManifestRequest } from './manifestRequests'
 import { storedSynthesis, storeSynthesis } from './pendingSynthesis'
-import { refreshCredits, settleSynthesis } from './settleSynthesis'
+import { dubbingKey, refreshCredits, settleSynthesis } from './settleSynthesis'
 import type { SynthesisRequest } from './synthesis'
 
 const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
@@ -31,7 +30,8 @@ async function sendEach(editor: EditorSession, requests: SynthesisRequest[], val
     // Or the service would charge again for what another tab has dubbed meanwhile.
     if (approved._legacy) await checkUnchangedOnService(editor, valid)
     if (!valid() || editor.uncertain || meetsOpenRecord(editor)) return
-    const request = underKnownId(editor, renewed(editor, approved))
+    const request = await withId(editor, renewed(editor, approved))
+    if (!valid()) return
     storeSynthesis(editor, request)
     editor.pendingSynthesis = request
     try {
@@ -61,13 +61,13 @@ function renewed(editor: EditorSession, approved: SynthesisRequest) {
   return request
 }
 
-/** Work that was given up without an answer keeps its id, so that the two attempts can't both be charged. */
-function underKnownId({ library, taskId }: EditorSession, request: SynthesisRequest): SynthesisRequest {
-  const { manifestRunContext: context, text, timbre } = request
+/** Asked for again, work that was given up without an answer keeps its id, so that the two can't both be charged. */
+async function withId(
+  { library, taskId }: EditorSession,
+  request: SynthesisRequest,
+): Promise<SynthesisRequest> {
+  const { manifestRunContext: context } = request
   if (!context) return request
-  const { audioRunId, expectedManifestSha256 } = context
-  const work = workKey('dubbing', taskId, audioRunId, text, timbre, expectedManifestSha256)
-  const operationId = library.paid.requestId(work)
-  library.paid.sending(work, operationId)
+  const operationId = await library.paid.begin({ key: dubbingKey(taskId, request) })
   return { ...request, manifestRunContext: { ...context, operationId } }
 }

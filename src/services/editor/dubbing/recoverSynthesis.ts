@@ -1,6 +1,6 @@
 import { ServiceError } from '@/platform/ServiceError'
+import { isRefusal } from '@/session/isRefusal'
 import { messageOf } from '@/session/messageOf'
-import { isAnswered, isRefusal } from '@/session/paidSubmission'
 import type { EditorSession } from '../EditorSession'
 import type { EditorProject } from '../project'
 import { rowNeedsDubbing } from '../rowText'
@@ -72,7 +72,7 @@ async function attempt(editor: EditorSession, recover: () => Promise<void>) {
 function isDefinite(error: unknown, pending: PendingSynthesis | null) {
   if (error instanceof ServiceError) return isRefusal(error) && error.code !== AWAITS_PLACEMENT
   // A server that keeps failing the request itself would lock the work for good.
-  if (isAnswered(error)) return !pending?._result
+  if (/^HTTP_\d+$/.test(messageOf(error))) return !pending?._result
   return DEFINITE_FAILURES.includes(messageOf(error))
 }
 

@@ -1,5 +1,6 @@
 import { ServiceError } from '@/platform/ServiceError'
-import { isRefusal } from '@/session/paidSubmission'
+import { isRefusal } from '@/session/isRefusal'
+import { orderKey } from '@/session/SentOrders'
 import type { EditorSession, Valid } from '../EditorSession'
 import { trackFileId } from '../projectValues'
 import { setAside } from '../session/drafts'
@@ -65,21 +66,38 @@ async function send(editor: EditorSession, pending: PendingSynthesis) {
   }
   const { text, timbre, language, durationMs, manifestRunContext, placementContext } = pending
   const body = { text, timbre, language, durationMs, manifestRunContext, placementContext }
+  const path = `/task/${place.taskId}/compose-segment`
+  let failure: unknown
+  const compose = async () => {
+    try {
+      note({
+        _result: receiptOf((await editor.library.api<SynthesisResult | null>(path, 'POST', body)) ?? {}),
+      })
+    } catch (error) {
+      if (!(error instanceof ServiceError) || error.code !== AWAITS_PLACEMENT) throw error
+      note({ _fitPending: true })
+      failure = error
+    }
+    return place.taskId
+  }
   try {
-    const reply = await editor.library.api<SynthesisResult | null>(
-      `/task/${place.taskId}/compose-segment`,
-      'POST',
-      body,
-    )
-    const result = receiptOf(reply ?? {})
-    note({ _result: result })
-    if (manifestRunContext) paid.accepted(manifestRunContext.operationId, place.taskId)
-    return result
+    if (manifestRunContext) {
+      const key = dubbingKey(place.taskId, pending)
+      await paid.send(manifestRunContext.operationId, { key, send: compose }, () => {})
+    } else {
+      await compose()
+    }
   } catch (error) {
-    if (error instanceof ServiceError && error.code === AWAITS_PLACEMENT) note({ _fitPending: true })
-    else if (pending._legacy && isRefusal(error)) note({ _refused: true })
+    if (pending._legacy && isRefusal(error)) note({ _refused: true })
     throw error
   }
+  if (failure) throw failure
+  return pending._result!
+}
+
+/** The very same audio, of the same state of the plan. */
+export function dubbingKey(taskId: number, { manifestRunContext: context, text, timbre }: PendingSynthesis) {
+  return orderKey('dubbing', taskId, context?.audioRunId, text, timbre, context?.expectedManifestSha256)
 }
 
 /** The plan is read again anyway, and a whole one would crowd the device's paid records: only that it came is kept. */

@@ -1,0 +1,171 @@
+import { markRaw } from 'vue'
+import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
+import { isUuid4, uuid4 } from '@/platform/uuid4'
+import { isRefusal } from './isRefusal'
+import { isId } from './valueChecks'
+
+/** What a feature brings to be paid. Its two requests give the id of what was started; 0 when there is nothing. */
+export interface PaidOrder<Id extends number | string = number> {
+  /** The `orderKey` of all that was chosen: the same for the very same order only. */
+  key: string
+  /** Sends it. The service starts a request id once, however often it comes. */
+  send: (requestId: string) => Promise<Id | 0>
+  /** Asks what a request has started. Where the service can't tell, the order is sent again. */
+  find?: (requestId: string) => Promise<Id | 0>
+}
+
+export interface Service {
+  api: (path: string, method?: HttpMethod, body?: RequestBody) => Promise<unknown>
+}
+
+interface SentOrder {
+  key: string
+  requestId: string
+  /** 0 while the service has named nothing that the request has started. */
+  taskId: number | string
+  /** How often it was sent without an answer: each of these requests may still arrive, also after it was given up. */
+  unanswered: number
+  /** When it was last sent, in milliseconds since 1970. */
+  time: number
+}
+
+const DRAFT_KEY = 'paid-works'
+const MOST_KEPT = 300
+/** No request is on its way for longer. */
+const KEPT_MS = 24 * 3600_000
+
+/** Asks which task a request id has started. */
+export const findTask = (service: Service) => async (requestId: string) =>
+  taskIdOf(await service.api(`/task/submissions/${encodeURIComponent(requestId)}`))
+
+/** The id in a reply that names a task, else 0. */
+export const taskIdOf = (reply: unknown) => (isId(reply) ? reply : 0)
+
+/** A request that is answered with a refusal has started nothing. */
+export function noneIfRefused(error: unknown) {
+  if (isRefusal(error)) return 0 as const
+  throw error
+}
+
+/** Names an order by all that makes it the same one, without keeping any of its texts readable. */
+export function orderKey(kind: string | number, ...choices: unknown[]) {
+  let hash = 0xcbf29ce484222325n
+  for (const letter of JSON.stringify(choices)) {
+    hash = BigInt.asUintN(64, (hash ^ BigInt(letter.codePointAt(0)!)) * 0x100000001b3n)
+  }
+  return `${kind} ${hash.toString(36)}`
+}
+
+/** A task on a video, which is known by its size in bytes: uploaded once more, the same file has another id. */
+export function videoOrderKey({ assetId, ...options }: Record<string, unknown>, size?: number) {
+  const chosen = Object.entries(options).toSorted(([one], [other]) => one.localeCompare(other))
+  return orderKey('video', size || `#${String(assetId)}`, chosen)
+}
+
+/**
+ * The paid orders of one user, from the confirmation to the answer. A request id belongs to one order, which it can't start
+ * twice. The list lives on the device alone, so every tab and every run knows the same.
+ */
+export class SentOrders {
+  constructor(
+    private readonly platform: Pick<PlatformAdapter, 'loadDraft' | 'storeDraft'>,
+    private readonly owner: number,
+  ) {
+    markRaw(this)
+  }
+
+  /**
+   * The id to send an order under: that of an attempt at the very same one which may still arrive, so that they can't both be
+   * charged. If that one has arrived by now, the user is told instead. `taken` are ids of equal orders beside this one.
+   */
+  async begin({ key, find }: Omit<PaidOrder<number | string>, 'send'>, taken: string[] = []) {
+    const earlier = this.#read().findLast(
+      (sent) => sent.key === key && !sent.taskId && !taken.includes(sent.requestId),
+    )
+    if (!earlier) return uuid4()
+    // Without an answer it goes out under the same id, which is safe too.
+    if (find && (await this.ask(earlier.requestId, find).catch(() => 0))) throw new Error('ARRIVED_EARLIER')
+    return earlier.requestId
+  }
+
+  /**
+   * Sends an order whose record is already stored, and gives what it has started. A lost reply leaves the record, so that the
+   * next attempt looks it up first. What the service has refused, and knows nothing of, is free again: nothing was charged,
+   * and no earlier attempt may still arrive.
+   */
+  async send<Id extends number | string>(requestId: string, order: PaidOrder<Id>, free: () => void) {
+    try {
+      this.#note(order.key, requestId)
+    } catch (error) {
+      free()
+      throw error
+    }
+    try {
+      const id = await this.ask(requestId, order.send)
+      if (!id) throw new Error('SUBMIT_UNKNOWN')
+      return id
+    } catch (error) {
+      if (!isRefusal(error)) throw error
+      const again = order.find ?? ((id: string) => order.send(id).catch(noneIfRefused))
+      const id = await this.ask(requestId, again).catch(() => undefined)
+      if (id) return id
+      if (id === 0 && this.#refused(requestId)) free()
+      throw error
+    }
+  }
+
+  /** The task that some tab has learned for the request; 0 when none has. */
+  taskOf(requestId = '') {
+    return Number(this.#read().find((sent) => sent.requestId === requestId)?.taskId ?? 0)
+  }
+
+  /** Makes a request that tells what was started, and notes it; 0 when there is nothing. */
+  async ask<Id extends number | string>(requestId: string, ask: (requestId: string) => Promise<Id | 0>) {
+    const taskId = await ask(requestId)
+    if (taskId) this.#change(requestId, { taskId })
+    return taskId
+  }
+
+  /** Whether nothing that went out under the id may still arrive. The id is then not used again. */
+  #refused(requestId: string) {
+    const { unanswered = 1 } = this.#read().find((sent) => sent.requestId === requestId) ?? {}
+    this.#change(requestId, unanswered > 1 ? { unanswered: unanswered - 1 } : undefined)
+    return unanswered <= 1
+  }
+
+  /** Notes a request before it leaves. Fails when the device has no room. */
+  #note(key: string, requestId: string) {
+    const all = this.#read()
+    const { taskId = 0, unanswered = 0 } = all.find((sent) => sent.requestId === requestId) ?? {}
+    const others = all.filter((sent) => sent.requestId !== requestId)
+    this.#write([...others, { key, requestId, taskId, unanswered: unanswered + 1, time: Date.now() }])
+  }
+
+  /** Notes what has become of a request, or forgets it where there is nothing to note or no room to do so. */
+  #change(requestId: string, change: Partial<SentOrder> | undefined) {
+    const all = this.#read()
+    const sent = all.find((each) => each.requestId === requestId)
+    if (!sent) return
+    const others = all.filter((each) => each !== sent)
+    for (const record of [change ? [...others, { ...sent, ...change }] : others, others]) {
+      try {
+        return this.#write(record)
+      } catch {
+        // What the service has answered is true with or without room on the device.
+      }
+    }
+  }
+
+  #read() {
+    const stored = this.platform.loadDraft?.(this.owner, DRAFT_KEY)
+    const all: (SentOrder | null)[] = Array.isArray(stored) ? stored : []
+    return all.filter(
+      (sent): sent is SentOrder =>
+        sent !== null && isUuid4(sent.requestId) && Date.now() - sent.time < KEPT_MS,
+    )
+  }
+
+  #write(all: SentOrder[]) {
+    this.platform.storeDraft?.(this.owner, DRAFT_KEY, all.slice(-MOST_KEPT))
+  }
+}
