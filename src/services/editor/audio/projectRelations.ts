@@ -10,11 +10,7 @@ export function relationSubtitles({ rows }: Pick<EditorProject, 'rows'>): Relati
     ...row,
     id: rowId(row, index),
     timeRange: [row.bg, row.eg],
-    ttsResult: {
-      s3Id: row.destTrackS3Id,
-      relatedDestTrackS3Ids: row.relatedDestTrackS3Ids,
-      subtitleEventId: row.subtitleEventId,
-    },
+    ttsResult: { s3Id: row.destTrackS3Id, subtitleEventId: row.subtitleEventId },
   }))
 }
 

@@ -38,10 +38,9 @@ export const getSubtitleTranslationUnitIds = idsOf('translationUnitIds')
 export const getSubtitleAudioRunIds = idsOf('audioRunIds')
 export const getSubtitleAudioBindingIds = idsOf('audioBindingIds')
 
-export function getSubtitleRelationAudioS3Ids({ relatedTrackS3Ids, ttsResult }: RelationSubtitle) {
-  return firstFilled(
-    ...[relatedTrackS3Ids, ttsResult?.relatedDestTrackS3Ids, ttsResult?.s3Id].map(fileIdList),
-  )
+export function getSubtitleRelationAudioS3Ids(subtitle: RelationSubtitle) {
+  const { relatedDestTrackS3Ids, relatedTrackS3Ids, ttsResult } = subtitle
+  return firstFilled(...[relatedDestTrackS3Ids, relatedTrackS3Ids, ttsResult?.s3Id].map(fileIdList))
 }
 
 export function getSubtitleEventId({ segmentId, ttsResult, timeRange }: RelationSubtitle, position?: number) {

@@ -42,6 +42,6 @@ export function applyLegacySynthesisResult(
     row.ttsText = row.targetText
     row.timbre = timbre
     row.relatedDestTrackS3Ids = [s3Id]
-    if (row.relatedTrackS3Ids) row.relatedTrackS3Ids = [s3Id]
+    if (row.relatedTrackS3Ids?.length) row.relatedTrackS3Ids = [s3Id]
   }
 }

@@ -14,7 +14,6 @@ const LINK_LISTS = [
   'audioRunIds',
   'audioBindingIds',
   'relatedDestTrackS3Ids',
-  'relatedTrackS3Ids',
 ] as const
 
 export function retimeRow({ rows, duration }: EditorProject, index: number, startMs: number, endMs: number) {
