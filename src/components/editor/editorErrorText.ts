@@ -16,7 +16,13 @@ const WORDINGS: [RegExp, string][] = [
 const EDITOR_CODE = /^(EDITOR|NATIVE|INVALID|MEDIA|VIDEO|AUDIO|TEXT_RENDER|PREVIEW|EXPORT|RENDER)_/
 
 /** A failure of the editor in the user's words. */
-export function editorErrorText(message: string, locale: string) {
+export function editorErrorText(message: string, locale: string): string {
+  const [, failure, number] = /^(.+)#(\d+)$/.exec(message) ?? []
+  if (failure)
+    return localizedMessage('editor.ofSubtitle', locale, {
+      number,
+      failure: editorErrorText(failure, locale),
+    })
   const wording = WORDINGS.find(([pattern]) => pattern.test(message))
   if (wording) return textOf(wording[1], locale)
   const ownKey = `editorError${message}`

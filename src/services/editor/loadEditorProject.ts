@@ -31,6 +31,7 @@ import {
 import { loadSubtitleConfig } from './subtitleConfig'
 
 const FINISHED = 1
+const SHORTEST_SUBTITLE_MS = 500
 
 /** The editable copy of a finished task, for a video of this size in pixels. */
 export function loadEditorProject(task: EditorTask, width: number, height: number): EditorProject {
@@ -52,7 +53,7 @@ export function loadEditorProject(task: EditorTask, width: number, height: numbe
     height,
     sourceDuration,
     duration: Math.max(sourceDuration, Number(task.outputDurationMs) || 0),
-    rows: inVoice(rows, taskWideVoice(task)),
+    rows: inVoice(rows, taskWideVoice(task)).map(withDuration),
     tracks,
     bgm: withoutMutedOriginal(parseJsonField(task.bgmMapInfo, {}), parseJsonField(task.wavInfo, {})),
     clips: clips.length > 0 ? clips : [wholeVideo],
@@ -108,6 +109,11 @@ function withIds({ rows, tracks }: Pick<EditorProject, 'rows' | 'tracks'>) {
       : { ...row, relatedDestTrackS3Ids: files }
   })
   return { rows: linked, tracks }
+}
+
+/** A row without any duration would stop the preview, the export and its dubbing. */
+function withDuration(row: SubtitleRow): SubtitleRow {
+  return row.eg > row.bg ? row : { ...row, eg: row.bg + SHORTEST_SUBTITLE_MS }
 }
 
 /** A row that was dubbed in another voice than the task's needs dubbing again. */

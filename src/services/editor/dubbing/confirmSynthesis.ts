@@ -1,7 +1,9 @@
 import { inOneTab } from '@/session/inOneTab'
 import { isRefusal } from '@/session/isRefusal'
 import type { EditorSession, Valid } from '../EditorSession'
+import { rowFailure } from '../rowFailure'
 import { checkUnchangedOnService } from '../session/saving'
+import { LEGACY_SPEED_RANGE } from '../speedRanges'
 import { renewLegacyRequest } from './legacyRequests'
 import { renewManifestRequest } from './manifestRequests'
 import { storedSynthesis, storeSynthesis } from './pendingSynthesis'
@@ -19,10 +21,18 @@ export async function confirmSynthesis(editor: EditorSession, requests: Synthesi
   try {
     const lock = `wembix-dubbing:${editor.ownerId}:${editor.taskId}`
     if (!(await inOneTab(lock, () => sendEach(editor, requests, valid)))) throw new Error(CONFLICT)
+    if (valid() && !editor.uncertain) tellHurried(editor, requests)
   } finally {
     if (valid()) editor.batchingSynthesis = false
     refreshCredits(editor)
   }
+}
+
+/** Nothing is lost when a voice needs more time than it has, but the user has to know. */
+function tellHurried(editor: EditorSession, requests: SynthesisRequest[]) {
+  const dubbed = requests.flatMap(({ _legacy }) => _legacy?.rows[0] ?? [])
+  const hurried = dubbed.find((row) => editor.cueAudioSettings(row)?.speed === LEGACY_SPEED_RANGE.max)
+  if (hurried !== undefined) throw new Error(rowFailure('editor.voiceHurried', hurried))
 }
 
 async function sendEach(editor: EditorSession, requests: SynthesisRequest[], valid: Valid) {

@@ -298,12 +298,23 @@ test('a voice that does not fit its row is kept, and fits without a second charg
   const { editor, charges } = await testEditor(LEGACY)
   editor.time(0, 0, 300)
   editor.text(0, 'target', 'Seven words are far too many here.')
-  await dubPendingRows(editor)
+  await expect(dubPendingRows(editor)).rejects.toThrow('editor.voiceHurried#1')
   expect([editor.editable, editor.cueAudioSettings(0)!.speed]).toEqual([true, 5])
   editor.time(0, 0, 3000)
   editor.alignAudio()
   expect(editor.cueAudioSettings(0)!.speed).toBeLessThan(1.3)
   expect([editor.pendingAudioIndices, charges()]).toEqual([[], 1])
+})
+
+test('a subtitle that has nothing to say is named, and the others are dubbed without it', async () => {
+  const { editor, charges } = await testEditor(LEGACY)
+  editor.text(1, 'target', '')
+  await expect(editor.preparePendingSynthesis()).rejects.toThrow('noValidSubtitlesToCompose#2')
+  editor.text(2, 'target', 'Three.')
+  await editor.preparePendingSynthesis()
+  expect(editor.synthesis?.failures).toEqual(['videoEditor.noValidSubtitlesToCompose#2'])
+  await editor.confirmAllSynthesis()
+  expect([editor.pendingAudioIndices, charges()]).toEqual([[1], 1])
 })
 
 test('a voice that was chosen for a subtitle which is gone again leaves nothing to dub', async () => {

@@ -1,6 +1,7 @@
 import type { EditorSession } from '../EditorSession'
 import type { EditorProject } from '../project'
 import { findRowAgain, isSubtitleOnlyTask, taskWideVoice } from '../projectValues'
+import { rowFailure } from '../rowFailure'
 import { voiceOfRow } from '../rowText'
 import { saveIfDirty } from '../session/saving'
 import { stillToDub } from './knownDubs'
@@ -17,19 +18,27 @@ export async function prepareSynthesis(editor: EditorSession, index: number) {
   editor.synthesis = { requests: stillToDub(editor, requests), count }
 }
 
-/** The same for every pending row; audio that rows share is asked for once. */
+/** The same for every pending row that can be dubbed; audio that rows share is asked for once. */
 export async function preparePendingSynthesis(editor: EditorSession) {
   const project = await savedProject(editor)
   if (!project) return
   editor.synthesis = null
   const pending = editor.pendingAudioIndices
   const byAudio = new Map<string | undefined, SynthesisRequest>()
-  for (const request of pending.flatMap((index) => batchOf(editor, project, index).requests)) {
-    const audio = request.manifestRunContext?.audioRunId ?? request._legacy?.key
-    if (!byAudio.has(audio)) byAudio.set(audio, request)
+  const failures: string[] = []
+  for (const index of pending) {
+    try {
+      for (const request of batchOf(editor, project, index).requests) {
+        const audio = request.manifestRunContext?.audioRunId ?? request._legacy?.key
+        if (!byAudio.has(audio)) byAudio.set(audio, request)
+      }
+    } catch (error) {
+      failures.push(rowFailure(error, index))
+    }
   }
   const requests = stillToDub(editor, [...byAudio.values()])
-  if (requests.length > 0) editor.synthesis = { requests, count: pending.length }
+  if (requests.length > 0) editor.synthesis = { requests, count: pending.length - failures.length, failures }
+  else if (failures.length > 0) throw new Error(failures[0])
 }
 
 /** The service voices what it has, so edits are saved first. */

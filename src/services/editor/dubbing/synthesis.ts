@@ -68,6 +68,8 @@ export interface SynthesisBatch {
   requests: SynthesisRequest[]
   /** The rows or units that they cover. */
   count: number
+  /** Why other rows can't be dubbed; each message tells its row. */
+  failures?: string[]
 }
 
 /** A legacy project gets a file and places it itself; for a plan, the service has applied the result. */
