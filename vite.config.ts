@@ -6,6 +6,7 @@ import { standInSettings } from './sandbox/standInSettings.ts'
 import { sandbox } from './sandbox/vitePlugin.ts'
 import { contentPolicy } from './scripts/contentPolicy.ts'
 import { loneWorkerEntry } from './scripts/loneWorkerEntry.ts'
+import { startPage } from './scripts/startPage.ts'
 import { texts } from './scripts/textsPlugin.ts'
 
 export default defineConfig(({ mode }) => ({
@@ -14,6 +15,7 @@ export default defineConfig(({ mode }) => ({
     texts(),
     sandbox(),
     standInSettings(loadEnv(mode, import.meta.dirname).VITE_SERVICE_BASE_URL),
+    startPage(),
     contentPolicy(loadEnv(mode, import.meta.dirname).VITE_SERVICE_BASE_URL),
   ],
   resolve: { alias: { '@': fileURLToPath(new URL('src', import.meta.url)) } },
@@ -22,7 +24,11 @@ export default defineConfig(({ mode }) => ({
   build: {
     target: 'es2022',
     chunkSizeWarningLimit: 700,
-    rolldownOptions: { checks: { bundlerTimings: false } },
+    rolldownOptions: {
+      checks: { bundlerTimings: false },
+      // All that the first screen needs is one file.
+      output: { codeSplitting: { groups: [{ name: 'app', tags: ['$initial'] }] } },
+    },
   },
   worker: {
     format: 'es',

@@ -8,6 +8,7 @@ import { canvasFrame } from './benchCanvas.mjs'
 import { benchEditor } from './benchEditor.mjs'
 import { benchEngine } from './benchEngine.mjs'
 import { libraryAccount, longestFrame } from './benchLibrary.mjs'
+import { benchStart } from './benchStart.mjs'
 import { findChromium } from './chromium.mjs'
 
 const BUDGET_KB = 300
@@ -24,6 +25,7 @@ try {
   console.log(
     `First screen: ${first.kilobytes} KB compressed (budget ${BUDGET_KB} KB), usable after ${first.ms} ms`,
   )
+  if (!(await benchStart(browser))) process.exitCode = 1
   await libraryAccount(context, address)
   const frames = {}
   for (const screen of ['works', 'assets']) frames[screen] = await longestFrame(context, address, screen)

@@ -1,10 +1,11 @@
+import { createHash } from 'node:crypto'
 import type { Plugin } from 'vite'
 
 const WEB = 'https:'
 
 /**
- * The Content-Security-Policy of the built page. Scripts come from the app alone; media, uploads and results lie at
- * addresses that the service names, so any secure host may serve them.
+ * The Content-Security-Policy of the built page. Scripts come from the app alone, and within the page only
+ * as they were built; media, uploads and results lie at addresses that the service names, so any secure host may serve them.
  */
 export function contentPolicy(serviceUrl = ''): Plugin {
   const service = serviceUrl && new URL(serviceUrl).origin
@@ -27,12 +28,23 @@ export function contentPolicy(serviceUrl = ''): Plugin {
   return {
     name: 'wembix-content-policy',
     apply: 'build',
-    transformIndexHtml: () => [
-      {
-        tag: 'meta',
-        attrs: { 'http-equiv': 'Content-Security-Policy', content: policy },
-        injectTo: 'head-prepend',
-      },
-    ],
+    transformIndexHtml: {
+      order: 'post',
+      handler: (html) => [
+        {
+          tag: 'meta',
+          attrs: {
+            'http-equiv': 'Content-Security-Policy',
+            content: policy.replace("script-src 'self'", (rule) => [rule, ...inlineScripts(html)].join(' ')),
+          },
+          injectTo: 'head-prepend',
+        },
+      ],
+    },
   }
 }
+
+const inlineScripts = (html: string) =>
+  [...html.matchAll(/<script>([^]*?)<\/script>/g)].map(
+    ([, script = '']) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`,
+  )

@@ -1,18 +1,15 @@
+// Before all that reads the storage.
+import '@/platform/replaceBlockedStorage'
+import '@/style/index.css'
 import { createApp } from 'vue'
 import { paintPage, storedTheme } from '@/app/theme'
 import { appLocale, loadTexts, storedLocale } from '@/i18n/texts'
 import { tidyMedia } from '@/platform/mediaFiles'
-import { replaceBlockedStorage } from '@/platform/replaceBlockedStorage'
-import '@/style/index.css'
+import index from './pages/index/index.vue'
 
-replaceBlockedStorage()
 paintPage(storedTheme())
 appLocale.value = storedLocale()
 
-// The page's code and the texts of its language are fetched side by side.
-const [{ default: index }] = await Promise.all([
-  import('./pages/index/index.vue'),
-  loadTexts(appLocale.value),
-])
+await loadTexts(appLocale.value)
 createApp(index).mount('#app')
 tidyMedia()

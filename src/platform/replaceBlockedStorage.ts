@@ -6,11 +6,9 @@ const NO_STORAGE = {
   removeItem() {},
 }
 
-/** Where a browser keeps nothing for any page, the app runs on a store that is empty and always full. */
-export function replaceBlockedStorage() {
-  try {
-    localStorage.getItem('')
-  } catch {
-    Object.defineProperty(window, 'localStorage', { value: NO_STORAGE })
-  }
+// Where a browser keeps nothing for any page, the app runs on a store that is empty and always full.
+try {
+  localStorage.getItem('')
+} catch {
+  Object.defineProperty(window, 'localStorage', { value: NO_STORAGE })
 }

@@ -1,0 +1,83 @@
+import type { Plugin } from 'vite'
+import flatTexts from '../src/i18n/texts/flat.json' with { type: 'json' }
+
+interface Start {
+  /** The addresses of the app's code and styles. */
+  code: string
+  style: string
+  /** By language: the address of its texts, and what is said when the line has lost a file. */
+  languages: Record<string, { texts: string; lost: string }>
+}
+
+/**
+ * Makes the built page fetch the few files of its start side by side, and a lost one again until it is there. A browser
+ * asks only once, and Firefox never again for a module: so the code runs when all has arrived.
+ */
+export function startPage(): Plugin {
+  return {
+    name: 'wembix-start-page',
+    apply: 'build',
+    transformIndexHtml: {
+      order: 'post',
+      handler(html, { bundle = {} }) {
+        const [, chinese = '', english = ''] = flatTexts.find(([key]) => key === 'startRetried') ?? []
+        const textsOf = (language: string) =>
+          `/${Object.keys(bundle).find((file) => file.includes(language))}`
+        const files: Start = {
+          code: '',
+          style: '',
+          languages: {
+            'zh-CN': { texts: textsOf('zh-CN'), lost: chinese },
+            'en-US': { texts: textsOf('en-US'), lost: english },
+          },
+        }
+        return html
+          .replace(/\s*<script type="module".* src="(.*)"><\/script>/, (_, code) => ((files.code = code), ''))
+          .replace(/\s*<link rel="stylesheet".* href="(.*)">/, (_, style) => ((files.style = style), ''))
+          .replace(
+            '</body>',
+            () => `  <script>(${start.toString()})(${JSON.stringify(files)})</script>\n  </body>`,
+          )
+      },
+    },
+  }
+}
+
+/** Runs in the page, where it finds nothing but what it is given. */
+async function start({ code, style, languages }: Start) {
+  let settings: Record<string, string> = {}
+  try {
+    settings = localStorage
+  } catch {
+    // Where a browser keeps nothing, nothing was chosen.
+  }
+  const { texts, lost } = languages[settings['wb-locale'] ?? ''] ?? languages['zh-CN']!
+  const sign = document.querySelector<HTMLElement>('#app > *')!
+  if (settings['wb-theme'] === 'dark') sign.style.background = '#151210'
+
+  const refetch = async (address: string): Promise<unknown> => {
+    sign.lastElementChild!.textContent = lost
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+    const reply = await fetch(address).catch(() => undefined)
+    return reply?.ok || refetch(address)
+  }
+  const add = (tag: 'link' | 'script', address: string, kind: object) =>
+    new Promise<unknown>((resolve) => {
+      const element = document.createElement(tag)
+      element.addEventListener('load', resolve)
+      element.addEventListener('error', () => {
+        // Chromium remembers a lost preload until the file is run, and a second one would be lost too.
+        resolve(refetch(address).then(() => 'as' in kind || add(tag, address, kind)))
+      })
+      const source = tag === 'link' ? 'href' : 'src'
+      document.head.append(Object.assign(element, { crossOrigin: '', [source]: address, ...kind }))
+    })
+
+  const preload = { rel: 'preload', as: 'script' }
+  await Promise.all([
+    add('link', style, { rel: 'stylesheet' }),
+    add('link', code, preload),
+    add('link', texts, preload),
+  ])
+  for (const module of [texts, code]) await add('script', module, { type: 'module' })
+}
