@@ -13,15 +13,12 @@ export class Editor extends Feature {
   readonly #latest = new Latest()
   #taskId = 0
 
-  /** `unreachable`: the session's code could not be fetched. */
-  readonly state = this.sessionState(() => ({ unreachable: false }))
-
   readonly page: PageRules = {
     title: () => this.app.message('editor.videoEdit'),
     fullHeight: () => true,
     bookmark: () => {
       const taskId = this.#taskId
-      return () => this.app.runner.runAction(() => this.#open(taskId))
+      return () => this.reopen(taskId)
     },
     // Also runs when the user's session ends.
     leave: () => {
@@ -49,6 +46,10 @@ export class Editor extends Feature {
     await this.#open(taskId)
   }
 
+  reopen(taskId = this.#taskId) {
+    return this.app.runner.runAction(() => this.#open(taskId))
+  }
+
   async #open(taskId: number) {
     const current = this.#latest.begin()
     this.#taskId = taskId
@@ -58,9 +59,8 @@ export class Editor extends Feature {
 
   async #build() {
     const code = await import('@/services/editor/EditorSession').catch(() => undefined)
-    const { flow, library } = this.app.models
-    this.state.unreachable = !code
     if (!code) return
+    const { flow, library } = this.app.models
     this.#session.value ??= new code.EditorSession(
       library,
       library.platform,

@@ -1,24 +1,94 @@
-import { defineAsyncComponent, type Component } from 'vue'
-import ScreenFailure from './ScreenFailure.vue'
-import ScreenLoading from './ScreenLoading.vue'
-import SheetFailure from './SheetFailure.vue'
+import { defineComponent, h, onBeforeUnmount, shallowReactive, shallowRef, type Component } from 'vue'
+import { appLocale, localizedMessage, lookupText } from '@/i18n/texts'
+import { confirmQuestion } from '@/platform/dialogs'
+import { TOOL_CATALOG, toolPicture } from '@/session/catalog'
+import ScreenWaiting from './ScreenWaiting.vue'
+import SheetWaiting from './SheetWaiting.vue'
 
-const LOADING_DELAY_MS = 150
+const WAITING_DELAY_MS = 150
+const FIRST_PAUSE_MS = 5000
 
-/** A screen whose code is fetched when it is first opened. */
-export function lazyScreen<T extends Component>(loader: () => Promise<{ default: T }>) {
-  return defineAsyncComponent<T>({
-    loader: async () => (await loader()).default as never,
-    loadingComponent: ScreenLoading,
-    errorComponent: ScreenFailure,
-    delay: LOADING_DELAY_MS,
-  })
+type Loader<T> = () => Promise<{ default: T }>
+
+/** Fetches the code of one screen or sheet, and tells whether it is there. */
+const loads: (() => Promise<boolean>)[] = []
+/** Held here, for a browser drops a picture that nothing shows. */
+const pictures: HTMLImageElement[] = []
+const fetched = shallowReactive(new Set<Component>())
+
+/** A screen whose code is fetched at rest, or when it is first opened. */
+export const lazyScreen = <T extends Component>(loader: Loader<T>) => lazy(loader, ScreenWaiting)
+
+/** A sheet whose code is fetched at rest, or when it is first opened. Until then a sheet says so, closed the same way. */
+export const lazySheet = <T extends Component>(loader: Loader<T>) => lazy(loader, SheetWaiting)
+
+/** The screen's own code is there, so it shows itself. */
+export const isFetched = (screen: Component) => fetched.has(screen)
+
+/** Fetches every screen and sheet, one after the other, and the tools' pictures, so that each opens without a line. */
+export async function fetchScreens() {
+  pictures.push(...TOOL_CATALOG.map(({ key }) => Object.assign(new Image(), { src: toolPicture(key) })))
+  const missing = [...loads]
+  let pause = FIRST_PAUSE_MS
+  for (let load = missing.shift(); load; load = missing.shift()) {
+    if (await load()) {
+      pause = FIRST_PAUSE_MS
+      continue
+    }
+    missing.push(load)
+    do {
+      await new Promise((resolve) => setTimeout(resolve, pause))
+      pause *= 2
+    } while (!(await lineStands()))
+  }
 }
 
-/** A sheet whose code is fetched when it is first opened. Its failure is a sheet too, closed the same way. */
-export function lazySheet<T extends Component>(loader: () => Promise<{ default: T }>) {
-  return defineAsyncComponent<T>({
-    loader: async () => (await loader()).default as never,
-    errorComponent: SheetFailure,
+function lazy<T extends Component>(loader: Loader<T>, Waiting: Component) {
+  const code = shallowRef<T>()
+  const failed = shallowRef(false)
+
+  async function load() {
+    try {
+      code.value ??= (await loader()).default
+      fetched.add(screen)
+    } catch {
+      failed.value = true
+    }
+    return Boolean(code.value)
+  }
+
+  async function retry() {
+    failed.value = false
+    // Firefox never asks again for code that it has missed, and a new release may have taken it away.
+    const lost = !(await load()) && (await lineStands()) && !(await load())
+    if (lost && (await confirmReload())) location.reload()
+  }
+
+  const screen = defineComponent(() => {
+    const late = shallowRef(false)
+    const timer = setTimeout(() => (late.value = true), WAITING_DELAY_MS)
+    onBeforeUnmount(() => clearTimeout(timer))
+    failed.value = false
+    if (!code.value) void load()
+    return () => {
+      if (code.value) return h(code.value)
+      return failed.value || late.value ? h(Waiting, { failed: failed.value, onRetry: retry }) : undefined
+    }
   })
+  loads.push(load)
+  return screen as unknown as T
 }
+
+const lineStands = () =>
+  fetch('/', { method: 'HEAD', cache: 'no-store' }).then(
+    ({ ok }) => ok,
+    () => false,
+  )
+
+const confirmReload = () =>
+  confirmQuestion({
+    title: lookupText('reloadTitle', appLocale.value),
+    text: lookupText('reloadText', appLocale.value),
+    confirm: localizedMessage('myProjects.failures.loadFailedRetry', appLocale.value),
+    cancel: lookupText('cancel', appLocale.value),
+  })

@@ -15,12 +15,21 @@ interface Screen {
   ownHeader?: boolean
 }
 
+/** The editor's session is part of its screen. */
+async function editorHost() {
+  const [host] = await Promise.all([
+    import('./hosts/EditorHost.vue'),
+    import('@/services/editor/EditorSession'),
+  ])
+  return host
+}
+
 export const SCREENS: Record<PageName, Screen> = {
   home: { screen: HomeScreen },
   detail: { screen: DetailScreen, dock: DetailDock },
   agent: { screen: lazyScreen(() => import('./hosts/AgentHost.vue')), ownHeader: true },
   support: { screen: lazyScreen(() => import('./hosts/SupportHost.vue')) },
-  editor: { screen: lazyScreen(() => import('./hosts/EditorHost.vue')) },
+  editor: { screen: lazyScreen(editorHost) },
   cast: { screen: lazyScreen(() => import('./hosts/CastHost.vue')) },
   works: { screen: lazyScreen(() => import('./hosts/WorksHost.vue')) },
   assets: { screen: lazyScreen(() => import('./hosts/AssetsHost.vue')) },
