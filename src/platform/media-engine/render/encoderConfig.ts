@@ -29,10 +29,14 @@ export async function encoderConfig(wish: Wish) {
   throw new Error('EXPORT_CODEC_UNAVAILABLE')
 }
 
+let supported: EncoderProfile[] = []
+
+/** What the device can encode. The encoder takes its time to say so, and is asked until it names a profile. */
 export async function supportedProfiles() {
+  if (supported.length) return supported
   const wish = { width: 1280, height: 720, fps: 30 }
   const configs = await Promise.all(PROFILES.map((profile) => granted(wish, profile)))
-  return PROFILES.filter((_, index) => configs[index])
+  return (supported = PROFILES.filter((_, index) => configs[index]))
 }
 
 async function granted({ width, height, fps, bitrate: asked }: Wish, profile: EncoderProfile) {
