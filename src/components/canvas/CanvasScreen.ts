@@ -7,6 +7,7 @@ import { NodeFault } from '@/services/canvas/NodeFault'
 import { capabilityLabelKey } from '@/services/canvas/nodeGlyphs'
 import { knownText } from '@/services/canvas/params/paramFields'
 import { ReferenceRefusal } from '@/services/generation/referenceRules'
+import { Choices } from '@/session/Choices'
 import { isUsersWish } from '@/session/isUserCancelled'
 import { parseJsonObject } from '@/session/jsonValues'
 import { messageOf } from '@/session/messageOf'
@@ -33,6 +34,8 @@ export class CanvasScreen extends Model {
   faultyKey = ''
   /** The key of the node whose sheet is open. */
   selectedKey = ''
+  /** Files that were picked for a node and are on their way. */
+  readonly choices = new Choices()
   /** The page is mounted. */
   alive = true
 

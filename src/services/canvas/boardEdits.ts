@@ -3,7 +3,7 @@ import type { AssetKind, AssetRecord } from '@/session/records'
 import { boundAssetIds, DEFAULT_OUTPUT_PORT, edgeId, nextKey } from './boardGraph'
 import { placeNewNode } from './boardLayout'
 import type { Board, BoardNodeData, CatalogByKey, NodeParams, NodeResource } from './canvasRecords'
-import { checkConnection } from './connections'
+import { checkConnection, nodeInputPorts } from './connections'
 import { normalizeNodeParams } from './nodeParams'
 
 export type BoundAsset = Pick<AssetRecord, 'id' | 'name' | 'kind'>
@@ -51,6 +51,10 @@ export function connect(
   if (refusal) throw new Error(refusal)
   const id = edgeId(ends.source, ends.target, DEFAULT_OUTPUT_PORT, ends.targetHandle)
   board.edges.push({ id, ...ends, sourceHandle: DEFAULT_OUTPUT_PORT })
+  // The edge takes the place of what was picked in the step's form, which no longer shows it.
+  const target = dataOf(board, ends.target)
+  const port = nodeInputPorts(target, catalog).find(({ key }) => key === ends.targetHandle)
+  for (const key of [port?.argumentKey, port?.taskKey]) if (key) delete target?.params?.[key]
 }
 
 export function disconnect(board: Board, edge: string) {
