@@ -1,6 +1,7 @@
 import type { PlatformAdapter } from '@/platform/types'
 import { MediaImport } from '@/services/tasks/MediaImport'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Choices } from '@/session/Choices'
 import { MEGABYTE } from '@/session/format'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
@@ -36,10 +37,11 @@ export class AvatarStore extends Model {
   quoting = false
   /** Why the last load, quote or submission failed. */
   error = ''
+  /** The picture and the sound that are on their way. */
+  readonly choices = new Choices()
   readonly media: MediaImport
   readonly speech: AvatarSpeechTask
   readonly video: ReturnType<typeof avatarVideoOrder>
-  readonly #latest = new Latest()
   readonly #latestLoad = new Latest()
   readonly #latestQuote = new Latest()
 
@@ -90,9 +92,8 @@ export class AvatarStore extends Model {
 
   get ready() {
     const promptFits = this.prompt.trim().length <= this.maxPromptCharacters
-    return (
-      Boolean(this.config?.enabled && this.currentQuote) && promptFits && !this.busy && !this.video.pending
-    )
+    const complete = Boolean(this.config?.enabled && this.currentQuote) && !this.choices.waiting
+    return complete && promptFits && !this.busy && !this.video.pending
   }
 
   defaultPrompt(locale: string) {
@@ -110,7 +111,10 @@ export class AvatarStore extends Model {
       if (!current()) return
       this.config = config
       if (!this.config.aspectRatios.includes(this.ratio)) this.ratio = this.config.aspectRatios[0] ?? ''
+      this.#fitRatio()
       await this.restore()
+      // What was chosen before the configuration was here has no price yet.
+      if (!this.currentQuote && !this.quoting && !this.video.pending) await this.prepareQuote()
     } catch (error) {
       if (current()) this.error = messageOf(error)
     } finally {
@@ -132,33 +136,24 @@ export class AvatarStore extends Model {
   }
 
   async select(asset: AssetRecord, kind: AvatarMedia) {
-    if (this.video.pending || this.speech.busy) throw new Error('BUSY')
     if (asset.kind !== kind) throw new Error('INVALID_ASSET')
-    const current = this.#latest.follow()
-    if (kind === 'image') {
-      checkImage(asset)
-      const url = await this.#addressOf(asset)
-      if (!current()) return
-      this.#takeImage(asset, url)
-    } else {
-      this.#checkAudio(asset)
-      this.audio = asset
-      this.mode = 'audio'
-    }
-    await this.prepareQuote()
+    this.#check(kind, asset)
+    await this.#fill(kind, async () => asset)
   }
 
   /** Picks a file of the phone, brings it into the library and selects it. */
   async upload(kind: AvatarMedia) {
     if (this.locked) throw new Error('BUSY')
-    const assetId = await this.media.uploadOne(kind, kind === 'image' ? checkImage : this.#checkAudio)
-    await this.select(await this.library.asset(assetId), kind)
+    const assetId = await this.media.uploadOne(kind, (file) => {
+      this.#check(kind, file)
+      this.#empty(kind)
+    })
+    await this.#fill(kind, () => this.library.asset(assetId))
   }
 
   async clearImage() {
     if (this.locked) return
-    this.image = undefined
-    this.imageUrl = ''
+    this.#empty('image')
     await this.prepareQuote()
   }
 
@@ -269,7 +264,8 @@ export class AvatarStore extends Model {
 
   /** Configuration, mode and ratio stay for whoever signs in next; so do the records on the device. */
   clear() {
-    for (const latest of [this.#latest, this.#latestLoad, this.#latestQuote]) latest.drop()
+    for (const latest of [this.#latestLoad, this.#latestQuote]) latest.drop()
+    this.choices.clear()
     for (const part of [this.media, this.speech, this.video]) part.clear()
     this.promptMode = 'default'
     this.prompt = ''
@@ -308,19 +304,42 @@ export class AvatarStore extends Model {
     ])
     const imageUrl = await this.#addressOf(image)
     if (this.video.pending?.idempotencyKey !== pending.idempotencyKey) return
+    this.choices.clear()
     Object.assign(this, { image, imageUrl, audio, mode: 'audio', ratio: pending.aspectRatio })
   }
 
-  #takeImage(image: AssetRecord, url: string) {
-    this.image = image
-    this.imageUrl = url
-    const shape = imageShape(image)
+  #empty(kind: AvatarMedia) {
+    this.choices.drop(kind)
+    if (kind === 'image') Object.assign(this, { image: undefined, imageUrl: '' })
+    else Object.assign(this, { audio: undefined, mode: 'audio' })
+  }
+
+  /** Empties a place until its new picture, with the address that shows it, or its new sound has arrived. */
+  async #fill(kind: AvatarMedia, load: () => Promise<AssetRecord>) {
+    if (this.video.pending || this.speech.busy) throw new Error('BUSY')
+    this.#empty(kind)
+    const chosen = await this.choices.fetch(kind, async () => {
+      const asset = await load()
+      return { asset, url: kind === 'image' ? await this.#addressOf(asset) : '' }
+    })
+    if (!chosen) return
+    if (kind === 'image') {
+      this.image = chosen.asset
+      this.imageUrl = chosen.url
+      this.#fitRatio()
+    } else this.audio = chosen.asset
+    await this.prepareQuote()
+  }
+
+  #fitRatio() {
+    const shape = imageShape(this.image)
     if (shape && !this.ratioChosen)
       this.ratio = nearestRatio(this.config?.aspectRatios ?? [], shape) ?? this.ratio
   }
 
-  readonly #checkAudio = ({ size }: { size: number }) => {
-    if (size > this.maxAudioSizeMB * MEGABYTE) throw new Error('INVALID_AUDIO')
+  #check(kind: AvatarMedia, file: { format: string; size: number }) {
+    if (kind === 'image') checkImage(file)
+    else if (file.size > this.maxAudioSizeMB * MEGABYTE) throw new Error('INVALID_AUDIO')
   }
 
   async #addressOf({ originalFileS3Id }: AssetRecord) {
