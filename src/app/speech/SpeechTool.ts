@@ -46,13 +46,14 @@ export class SpeechTool extends Feature {
 
     submission: () => {
       const { models, state, t } = this.app
-      const { quote, quoting, ready, text, voice } = models.speech
-      const missing = text.trim() ? !voice && 'chooseVoicePrompt' : 'speechInputFirst'
+      const { choices, quote, quoting, ready, text, voice } = models.speech
+      const needsVoice = !voice && !choices.waiting
+      const missing = text.trim() ? needsVoice && 'chooseVoicePrompt' : 'speechInputFirst'
       return {
         tool: t(TOOL.key),
         subject: (state.locale === 'en-US' && voice?.nameEn) || (voice?.name ?? ''),
         credits: quote?.credits,
-        pricing: quoting,
+        pricing: quoting || choices.waiting,
         label: t(missing || 'startSpeech'),
         ready,
         hidden: this.state.speechSettingsOpen || this.state.speechKeyboardHeight > 0,

@@ -1,5 +1,6 @@
 import type { SubmissionRecovery } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { Choices } from '@/session/Choices'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
@@ -64,9 +65,8 @@ export class SpeechDraft extends Model implements SpeechContent {
   readonly voicePages: VoicePages
   /** Every change of the job makes running quotes late. */
   readonly #latest = new Latest()
-  /** A voice that is on its way gives way only to another one. */
-  readonly #latestVoice = new Latest()
-  readonly #latestReuse = new Latest()
+  /** A voice that is on its way gives way only to another one, a record of the history to any change. */
+  readonly choices = new Choices()
 
   constructor(
     readonly flow: SpeechFlow,
@@ -103,7 +103,7 @@ export class SpeechDraft extends Model implements SpeechContent {
     const textFits = text.trim() !== '' && text.length <= MAX_SCRIPT_LENGTH
     const scriptFits = textFits && !this.overToneLimit && !this.untranslated
     const voiceFits = voice?.activationRequired !== true && this.languages().includes(this.language)
-    return scriptFits && voiceFits && rate >= LEVEL.min && rate <= LEVEL.max
+    return !this.choices.waiting && scriptFits && voiceFits && rate >= LEVEL.min && rate <= LEVEL.max
   }
 
   get ready() {
@@ -133,7 +133,8 @@ export class SpeechDraft extends Model implements SpeechContent {
 
   /** Changes the job; its quote no longer counts. */
   update(change: Partial<SpeechContent>) {
-    if ('voice' in change) this.#latestVoice.drop()
+    this.choices.drop('record')
+    if ('voice' in change) this.choices.drop('voice')
     Object.assign(this, change)
     this.invalidate()
   }
@@ -174,21 +175,27 @@ export class SpeechDraft extends Model implements SpeechContent {
     if (this.flow.owner) await (more ? this.history.more() : this.history.search())
   }
 
-  /** Takes an earlier task into the draft: all of it, or only its voice, speed and volume. */
+  /** Takes an earlier task into the draft: all of it, or only its voice, speed and volume. Tells whether it was still wanted. */
   async useHistory(id: number, keepContent = false) {
-    const current = this.#latestReuse.begin()
-    const signature = this.signature()
-    const task = await this.library.api<SpeechTask>(`/task/${id}`)
-    const voice = await this.#voiceDetail(task.timbre)
-    if (!current() || signature !== this.signature()) return
-    const content = contentOfTask(task, this.language)
-    if (keepContent) {
-      this.update({ voice, rate: content.rate, volume: content.volume })
-    } else {
-      this.holdOverwrite()
-      this.#replace({ ...content, voice })
+    this.invalidate()
+    try {
+      const record = await this.choices.fetch('record', async () => {
+        const task = await this.library.api<SpeechTask>(`/task/${id}`)
+        return { task, voice: await this.#voiceDetail(task.timbre) }
+      })
+      if (!record) return false
+      const { voice } = record
+      const content = contentOfTask(record.task, this.language)
+      if (keepContent) {
+        this.update({ voice, rate: content.rate, volume: content.volume })
+      } else {
+        this.holdOverwrite()
+        this.#replace({ ...content, voice })
+      }
+      return true
+    } finally {
+      await this.ensureQuote()
     }
-    await this.estimate()
   }
 
   /** Makes an empty draft the job that was submitted before a restart. */
@@ -265,7 +272,7 @@ export class SpeechDraft extends Model implements SpeechContent {
 
   /** Speed and language stay for whoever signs in next. */
   clear() {
-    this.#latestReuse.drop()
+    this.choices.clear()
     this.history.clear()
     this.translation.clear()
     this.voicePages.clear()
@@ -279,12 +286,11 @@ export class SpeechDraft extends Model implements SpeechContent {
   }
 
   async #withVoice(id: string, take: (voice: VoiceRecord) => Promise<void>) {
-    const current = this.#latestVoice.begin()
     try {
-      const voice = await this.#voiceDetail(id)
-      if (current()) await take(voice)
+      const voice = await this.choices.fetch('voice', () => this.#voiceDetail(id))
+      if (voice) await take(voice)
     } catch (error) {
-      if (current()) this.error = messageOf(error)
+      this.error = messageOf(error)
     }
   }
 
