@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { nextToneId } from '@/services/speech/sentences'
 import type { AssetRecord, VoiceRecord } from '@/session/records'
+import { sweepChoices } from '@/testing/sweepChoices'
 import { sweepFaults } from '@/testing/sweepFaults'
 import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf, type SignedInApp } from '@/testing/testApp'
 import type { AppController } from '../AppController'
@@ -74,6 +75,29 @@ sweepFaults({
     await ignoring(app.models.avatar.submit())
     return app.state.notice
   },
+})
+
+sweepChoices({
+  name: 'an avatar video',
+  prepare: ({ tools }) => tools.openTool(toolOf('avatar')),
+  places: {
+    picture: ['a.jpg', 'b.jpg'].map(
+      (name) =>
+        ({ models }, { service }) =>
+          models.avatar.select(service.addAsset(PHONE_NUMBER, { name }), 'image'),
+    ),
+    sound: [
+      ({ models }, { phone }) => {
+        phone.pick({ name: 'voice.wav' })
+        return models.avatar.upload('audio')
+      },
+    ],
+  },
+  ready: ({ models }) => models.avatar.ready,
+  confirm: ({ models }) => models.avatar.submit(),
+  shown: ({ models: { avatar } }) => [avatar.image?.id, avatar.audio?.id],
+  path: '/avatar',
+  sent: ({ imageAssetId, audioAssetId }) => [imageAssetId, audioAssetId],
 })
 
 test('paid speech is recognised after a restart, and counts only while its script stands', async () => {

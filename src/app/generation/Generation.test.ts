@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AppController } from '@/app/AppController'
 import type { MobileMode } from '@/services/generation/records'
+import { sweepChoices } from '@/testing/sweepChoices'
 import { sweepFaults } from '@/testing/sweepFaults'
 import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf, type SignedInApp } from '@/testing/testApp'
 
@@ -48,6 +49,46 @@ for (const [name, tool, expected] of [
     },
   })
 }
+
+sweepChoices({
+  name: 'a video between two frames',
+  async prepare(app, { service }) {
+    const store = await opened(app, 'generate')
+    store.setMobileMode('frames')
+    // Chosen for another mode, and not seen in this one.
+    store.addReferences([service.addAsset(PHONE_NUMBER, { name: 'hidden.jpg' })])
+  },
+  places: {
+    frame: [
+      ({ models }, { service }) =>
+        models.generation.addReferences([service.addAsset(PHONE_NUMBER, { name: 'a.jpg' })], 'first'),
+      ({ models }, { phone }) => {
+        phone.pick({ name: 'b.jpg' })
+        return models.generation.uploadReferences('image', 'first')
+      },
+    ],
+  },
+  ready: ({ models }) => models.generation.estimatedCredits !== undefined,
+  confirm: generate,
+  shown: ({ models }) => [models.generation.firstFrame?.id],
+  path: VIDEO_PATH,
+  sent: ({ task }) => [task.refImageAssetId, ...task.elementImageAssetIds],
+})
+
+test('settings outlive a reload of the catalogue, but neither the other kind nor the session', async () => {
+  const { app } = await signedInApp()
+  const store = await opened(app, 'image', 3)
+  const chosen = { model: 'seedream_5_pro', resolution: '2k', aspectRatio: '16:9', count: 3 }
+  store.selectModel(chosen.model)
+  Object.assign(store, chosen)
+  await store.load()
+  expect(store).toMatchObject(chosen)
+  await app.tools.openTool(toolOf('generate'))
+  expect(store.count).toBe(1)
+  store.count = 2
+  await app.navigation.logout()
+  expect(store).toMatchObject({ count: 1, model: '' })
+})
 
 test('for every model and mode, the estimate is what the service charges', async () => {
   const user = await signedInApp()

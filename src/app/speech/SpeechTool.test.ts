@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VoiceRecord } from '@/session/records'
+import { sweepChoices } from '@/testing/sweepChoices'
 import { sweepFaults } from '@/testing/sweepFaults'
 import { reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
 import type { AppController } from '../AppController'
@@ -32,6 +33,23 @@ sweepFaults({
     await app.speechTool.confirmSubmit()
     return app.state.notice
   },
+})
+
+sweepChoices({
+  name: 'speech',
+  prepare: (app) => write(app),
+  places: {
+    voice: ['1002', '1003'].map(
+      (id) =>
+        ({ models }) =>
+          models.speech.selectVoice({ id } as VoiceRecord),
+    ),
+  },
+  ready: ({ models }) => models.speech.ready,
+  confirm: ({ speechTool }) => speechTool.confirmSubmit(),
+  shown: ({ models }) => models.speech.voice?.id,
+  path: SUBMISSION.path,
+  sent: ({ timbre }) => timbre,
 })
 
 test('speech opens as a work, and its draft stays locked until a new one is begun', async () => {

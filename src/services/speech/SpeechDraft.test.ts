@@ -172,7 +172,9 @@ test('a record of the history gives its settings or all of itself, and a restore
   await speech.loadHistory()
   const { id } = speech.history.records[0]!
 
-  await speech.useHistory(id, true)
+  const reused = speech.useHistory(id, true)
+  expect(speech.ready).toBe(false)
+  await reused
   expect(speech).toMatchObject({ text: 'Something else.', voice: ENGLISH, volume: 30, canUndo: false })
   await speech.useHistory(id)
   await speech.translateSource()
