@@ -28,9 +28,15 @@ test('only the newest request writes, and a cleared list stays empty', async () 
   await search
   expect(list).toMatchObject({ records: [{ id: 9 }], page: 1, total: 1, loading: false })
 
+  const outdated = list.search()
+  list.remove(9)
+  replies[3]!(page(2, 9, 8))
+  await outdated
+  expect(list.records).toEqual([{ id: 8 }])
+
   const late = list.search()
   list.clear()
-  replies[3]!(page(1, 9))
+  replies[4]!(page(1, 9))
   await late
   expect(list).toMatchObject({ records: [], total: 0, loading: false, keyword: 'new' })
 })

@@ -295,3 +295,10 @@ test('the history drops upload markers, blank replies and settled redos', () => 
     { kind: 'plan', state: 'expired' },
   ])
 })
+
+test('archived conversations are listed although a turn ends while they load', async () => {
+  const agent = await ask(await signedInApp(), 'library')
+  await agent.archive(agent.activeId)
+  await Promise.all([agent.loadList(true), agent.loadList()])
+  expect([agent.archived.length, agent.listsLoading.size]).toEqual([1, 0])
+})
