@@ -237,3 +237,25 @@ test.each([
     expect([flow.owner, kept, app.state.notice]).toEqual(deletes ? [0, false, ''] : [owner, true, ''])
   },
 )
+
+test('what is chosen while a tool opens stays, and so does its open confirmation', async () => {
+  const { app, service, state } = await signedInApp()
+  const [used, chosen] = [service.addAsset(PHONE_NUMBER), service.addAsset(PHONE_NUMBER)]
+  await app.models.batch.loadLimits()
+  service.fault({ method: 'GET', path: '/project/list', effect: 'delay', ms: 100 })
+  const opened = app.tools.useAssets([used], ERASE)
+  await app.sources.selectVideoAssets([chosen])
+  app.quotes.submit()
+  await opened
+  expect([state.submitConfirm, app.models.batch.assets[0]!.id]).toEqual([true, chosen.id])
+})
+
+test('the form shows and sells its own tool, whatever was opened from it', async () => {
+  const { app, account } = await pricedErase()
+  await app.voiceLibrary.create('clone')
+  app.navigation.back()
+  await vi.waitFor(() => expect(app.quotes.canSubmit).toBe(true))
+  expect(app.title).toBe(app.t('erase'))
+  await app.quotes.confirmSubmit()
+  expect(account().tasks[0]!.taskType).toBe(12)
+})

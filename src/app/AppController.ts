@@ -2,7 +2,7 @@ import { STORED_LOCALE_KEY } from '@/i18n/locale'
 import { loadTexts, localizedMessage, lookupText, type Locale } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
 import type { PlatformAdapter } from '@/platform/types'
-import { toolNameKey } from '@/session/catalog'
+import { Latest } from '@/session/Latest'
 import { Account } from './account/Account'
 import { Agent } from './agent/Agent'
 import { Support } from './agent/Support'
@@ -68,6 +68,7 @@ export class AppController {
   readonly generation = new Generation(this)
   readonly account = new Account(this)
   readonly #pages = pageRules(this)
+  readonly #latestLocale = new Latest()
 
   constructor(readonly platform: PlatformAdapter) {
     this.models = createModels(platform, () => this.navigation.sessionExpired())
@@ -110,10 +111,6 @@ export class AppController {
     return this.page.title?.() ?? this.t(this.state.page)
   }
 
-  get toolName() {
-    return this.t(toolNameKey(this.state.selectedTool.key))
-  }
-
   /** The user's credits; null before the account is loaded. */
   get totalCredits() {
     return this.models.library.rights ? this.models.library.balance : null
@@ -127,7 +124,9 @@ export class AppController {
   /** Every text follows at once, as soon as the other language is here. */
   setLocale = (locale: Locale) =>
     this.runner.runAction(async () => {
+      const current = this.#latestLocale.begin()
       await loadTexts(locale)
+      if (!current()) return
       this.state.locale = locale
       keepSetting(STORED_LOCALE_KEY, locale)
     })

@@ -39,22 +39,24 @@ export class Tools extends Feature {
       this.app.say('singleMaterialRequired')
       return
     }
-    await this.openTool(tool)
-    if (state.page !== pageOf(tool) || state.showLogin) return
+    const opened = this.openTool(tool)
+    // The assets take their places at the tap: what is chosen while the tool loads is newer.
     const { useAssets } = this.app.page
-    if (useAssets) await runner.runAction(() => useAssets(assets, tool))
+    const open = state.page === pageOf(tool) && !state.showLogin
+    if (open && useAssets) await runner.runAction(() => useAssets(assets, tool))
+    await opened
   }
 
   /** Readies the workbench for a new task; false while it is at work or its last submission has to be looked up first. */
-  async freeWorkbench() {
+  freeWorkbench() {
     const { models, resume, runner, sources } = this.app
     const { flow } = models
     if (sources.working) return false
     if (flow.submissionUnknown) {
-      await resume.resume()
+      void resume.resume()
       return false
     }
-    if (flow.recovery?.submitStarted) await runner.runAction(() => flow.startDraft())
+    if (flow.recovery?.submitStarted) void runner.runAction(() => flow.startDraft())
     return true
   }
 }

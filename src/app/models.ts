@@ -35,6 +35,7 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
   const avatarSignature = (): string => avatarSpeech.signature()
   const avatar = new AvatarStore(platform, library, session, avatarSignature)
   const avatarSpeech = new SpeechDraft(avatarFlow(avatar, owner, avatarSignature), library)
+  const collections = new CollectionsStore(library)
 
   const features = {
     library,
@@ -45,7 +46,7 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     purchase: new PurchaseStore(platform, library, owner),
     cast: new CastModel(library, platform, owner),
     castVoices: new VoiceStore(library),
-    collections: new CollectionsStore(library),
+    collections,
     canvas: new CanvasModel(library, platform, owner),
     canvasMedia: new MediaImport(platform, library),
     canvasVoices: new VoiceStore(library),
@@ -57,7 +58,7 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     agentMedia: new MediaImport(platform, library),
     support: new SupportChat(platform, library),
     editorVoices: new VoiceStore(library),
-    taskForm: new TaskForm(),
+    taskForm: new TaskForm(() => collections.groups),
     speech: new SpeechDraft(flow, library),
     avatar,
     avatarSpeech,

@@ -1,8 +1,7 @@
 import { reactive } from 'vue'
 import { appLocale } from '@/i18n/texts'
-import { TOOL_CATALOG } from '@/session/catalog'
 import type { LegalKind } from '@/session/legalPage'
-import type { AssetRecord, CostQuote, VoiceRecord, WorkRecord } from '@/session/records'
+import type { CostQuote, VoiceRecord, WorkRecord } from '@/session/records'
 import { storedTheme } from './theme'
 
 export type TabName = 'home' | 'agent' | 'assets' | 'voices'
@@ -25,7 +24,6 @@ export type PageName =
   | 'account-extras'
   | 'rights'
 
-export type FaceMode = 'face' | 'head' | 'person'
 export type DetailSource = 'result' | 'original'
 
 export const TABS: { key: TabName; icon: string }[] = [
@@ -49,13 +47,6 @@ function sessionState() {
     workScopeName: '',
     languagePicker: '' as '' | 'original' | 'target',
     sourcePreviewOpen: false,
-    faceMode: 'face' as FaceMode,
-    portraitPath: '',
-    portraitAgreed: false,
-    portraitFileId: 0,
-    /** 0 while the portrait was uploaded from the phone and is no asset yet. */
-    portraitAssetId: 0,
-    lipAudio: null as AssetRecord | null,
     quote: null as CostQuote | null,
     quoteLoading: false,
     quoteError: '',
@@ -81,7 +72,6 @@ function lastingState() {
     page: 'home' as PageName,
     theme: storedTheme(),
     locale: appLocale,
-    selectedTool: TOOL_CATALOG[0]!,
     notice: '',
     showLogin: false,
     accountError: '',

@@ -22,8 +22,7 @@ export class AvatarTool extends Feature {
       tick: () => this.app.runner.background(() => this.#followSpeech()),
     },
 
-    openTool: async (tool) => {
-      this.app.state.selectedTool = tool
+    openTool: async () => {
       this.app.navigation.go('avatar')
       await this.load()
     },

@@ -38,10 +38,7 @@ export class Canvas extends Feature {
       this.#model.pause()
       return true
     },
-    openTool: (tool) => {
-      this.app.state.selectedTool = tool
-      return this.openCanvas()
-    },
+    openTool: () => this.openCanvas(),
     useAssets: (assets) => this.#startWith(assets),
   }
 

@@ -1,13 +1,14 @@
+import type { VideoTool } from '@/services/tasks/TaskForm'
+import { ROLE_TRANSLATION } from '@/session/taskTypes'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
 
 const FACE_LABELS = { face: 'startFace', head: 'startHead', person: 'startPerson' }
-const TOOL_LABELS: Record<string, string> = { erase: 'startErase', lip: 'startLip' }
 
 /** The one form that the video tools share. Its sources, price and options are the classes beside this one. */
 export class Create extends Feature {
   readonly page: PageRules = {
-    title: () => this.app.toolName,
+    title: () => this.app.t(this.app.models.taskForm.tool),
     enter: (way) => {
       const { quotes, sources } = this.app
       // The quote tells the balance too, which may have been topped up meanwhile.
@@ -33,22 +34,22 @@ export class Create extends Feature {
 
     leave: () => (this.app.state.submitConfirm = false),
 
-    openTool: async (tool) => {
-      const { navigation, quotes, sources, state, tools } = this.app
-      if (!(await tools.freeWorkbench())) return
-      state.selectedTool = tool
+    openTool: async ({ key }) => {
+      const { models, navigation, quotes, sources, tools } = this.app
+      if (!tools.freeWorkbench()) return
+      models.taskForm.tool = key as VideoTool
       quotes.resetQuote()
       navigation.go('create')
       if (this.app.requireSignIn()) await sources.load()
     },
 
     submission: () => {
-      const { message, models, quotes, state, t, toolName } = this.app
+      const { message, models, quotes, state, t } = this.app
       const count = models.batch.assets.length
       const videos =
         count > 1 ? message('common.projectEntry.pickedTitle', { count }) : models.flow.video?.name
       return {
-        tool: toolName,
+        tool: t(models.taskForm.tool),
         subject: videos ?? '',
         credits: state.quote?.cost,
         pricing: state.quoteLoading,
@@ -60,18 +61,17 @@ export class Create extends Feature {
     },
 
     useAssets: async (assets, tool) => {
-      const { lipAudio, quotes, sources } = this.app
+      const { lipAudio, sources } = this.app
       if (sources.locked) return
       if (tool.key === 'lip' && assets[0]?.kind === 'audio') return lipAudio.use(assets[0])
-      sources.useVideos(assets)
-      await quotes.estimate()
+      await sources.useVideos(assets)
     },
   }
 
   #submitLabel() {
-    const { faceMode, selectedTool } = this.app.state
-    const { cast, translationMode } = this.app.models.taskForm
-    if (selectedTool.key !== 'translate') return TOOL_LABELS[selectedTool.key] ?? FACE_LABELS[faceMode]
-    return cast && translationMode === 'dub-multi' ? 'startCast' : 'startTranslate'
+    const { faceMode, taskType, tool } = this.app.models.taskForm
+    if (tool === 'face') return FACE_LABELS[faceMode]
+    if (tool === 'translate') return taskType === ROLE_TRANSLATION ? 'startCast' : 'startTranslate'
+    return tool === 'erase' ? 'startErase' : 'startLip'
   }
 }

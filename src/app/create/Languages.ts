@@ -45,8 +45,8 @@ export class Languages extends Feature {
   }
 
   loadLanguageOptions = async () => {
-    const { models, state } = this.app
-    if (state.selectedTool.key !== 'translate') return
+    const { models } = this.app
+    if (models.taskForm.tool !== 'translate') return
     const [original, target] = await Promise.all(
       [2, 3].map((type) => models.library.api<LanguageOption[]>(`/common/option/video?type=${type}`)),
     )

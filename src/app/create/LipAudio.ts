@@ -5,12 +5,15 @@ import { Feature } from '../Feature'
 /** The sound that a lip sync follows in place of the video's own. */
 export class LipAudio extends Feature {
   uploadLipAudio = async () => {
-    const { models, runner, sources } = this.app
+    const { models, quotes, runner, sources } = this.app
     if (!this.app.requireSignIn()) return
     await runner.runAction(async () => {
       const { collections, mediaImport } = models
-      const assetId = await mediaImport.uploadOne('audio', (file) => sources.check(file, LIP_AUDIO_LIMIT))
-      await this.use(await collections.assetDetail(assetId))
+      const assetId = await mediaImport.uploadOne('audio', (file) => {
+        sources.check(file, LIP_AUDIO_LIMIT)
+        void this.clear()
+      })
+      await quotes.fill('lipAudio', () => collections.assetDetail(assetId))
     })
   }
 
@@ -24,15 +27,16 @@ export class LipAudio extends Feature {
     })
 
   async use(asset: AssetRecord) {
-    const { quotes, sources, state } = this.app
+    const { models, quotes, sources, state } = this.app
     sources.checkAsset(asset, LIP_AUDIO_LIMIT)
-    state.lipAudio = asset
+    models.taskForm.empty('lipAudio')
+    models.taskForm.lipAudio = asset
     state.audioPickerOpen = false
     await quotes.estimate()
   }
 
-  clear = async () => {
-    this.app.state.lipAudio = null
-    await this.app.quotes.estimate()
+  clear = () => {
+    this.app.models.taskForm.empty('lipAudio')
+    return this.app.quotes.estimate()
   }
 }

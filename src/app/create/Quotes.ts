@@ -1,16 +1,35 @@
+import { localizedMessage } from '@/i18n/texts'
+import type { PickedMedia } from '@/platform/types'
+import type { Place, Portrait, TaskForm } from '@/services/tasks/TaskForm'
 import { isRefusal } from '@/session/isRefusal'
 import { Latest } from '@/session/Latest'
 import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
 import { messageOf } from '@/session/messageOf'
-import type { CostQuote } from '@/session/records'
-import type { SubmissionInput } from '@/session/submission'
-import { FACE_SWAP, LIP_SYNC } from '@/session/taskTypes'
+import type { AssetRecord, CostQuote } from '@/session/records'
+import type { TaskFields } from '@/session/taskQuoteBody'
 import { isCredits } from '@/session/valueChecks'
 import { Feature } from '../Feature'
 
 const QUOTES_IN_FLIGHT = 4
 
-/** The price of the create screen's task, tied to the inputs it was made for, and the submission it allows. */
+/** What is priced and paid for. It is built once, so nothing that is chosen or arrives later gets into it. */
+export interface TaskOrder {
+  task: TaskFields
+  /** The credits that the user was shown; -1 without a price. */
+  cost: number
+  assets: AssetRecord[]
+  /** The price of each asset, by its id. */
+  quotes: Record<string, CostQuote>
+  /** The first video, which is no asset before it is uploaded. */
+  video?: PickedMedia
+  lipAudio?: AssetRecord
+  portrait?: Portrait
+  portraitAgreed: boolean
+  /** The instruction for a head or person swap. */
+  prompt: string
+}
+
+/** The price of the create screen's task, tied to the order it was made for, and the submission it allows. */
 export class Quotes extends Feature {
   readonly #latest = new Latest()
   #quotedSignature = ''
@@ -18,13 +37,12 @@ export class Quotes extends Feature {
   get canSubmit() {
     const { models, sources, state } = this.app
     const { flow, mediaImport, taskForm } = models
-    const tool = state.selectedTool.key
     const priced = state.quote && !state.quoteLoading && !this.problem
     if (sources.locked || mediaImport.busy || !priced || !flow.recovery?.assetId) return false
-    if (tool === 'erase' && state.freeRemaining !== null && state.freeRemaining <= 0) return false
-    if (tool === 'face' && !(state.portraitFileId && state.portraitAgreed)) return false
+    if (taskForm.tool === 'erase' && state.freeRemaining !== null && state.freeRemaining <= 0) return false
+    if (taskForm.tool === 'face' && !(taskForm.portrait && taskForm.portraitAgreed)) return false
     try {
-      taskForm.validate(tool)
+      taskForm.validate()
       return true
     } catch {
       return false
@@ -49,11 +67,12 @@ export class Quotes extends Feature {
     state.submitConfirm = false
   }
 
-  /** Works the price out anew; the newest inputs win. */
+  /** Works the price out anew; the newest inputs win. What is still on its way is waited for. */
   estimate = async () => {
     const { models, runner, state } = this.app
+    const { flow, taskForm } = models
     this.resetQuote()
-    if (!models.flow.owner || !models.flow.video || models.taskForm.choices.waiting) return
+    if (!flow.owner || !flow.video || taskForm.choices.waiting) return
     const current = this.#latest.begin()
     state.quoteLoading = true
     try {
@@ -68,17 +87,39 @@ export class Quotes extends Feature {
     }
   }
 
+  /** Asks for a price where there is none. One that was asked for meanwhile may be about to be confirmed. */
+  async ensure() {
+    const { quote, quoteLoading } = this.app.state
+    if (!quote && !quoteLoading) await this.estimate()
+  }
+
+  /** Empties a place of the form, and fills it as soon as what was chosen has arrived. */
+  async fill<P extends Place>(place: P, load: () => Promise<TaskForm[P]>) {
+    const { taskForm } = this.app.models
+    taskForm.empty(place)
+    this.resetQuote()
+    try {
+      const chosen = await taskForm.choices.fetch(place, load)
+      if (!chosen) return
+      taskForm[place] = chosen
+    } catch (error) {
+      // A suggested voice would go unseen in place of the chosen one.
+      if (place !== 'voice') void this.estimate()
+      throw error
+    }
+    await this.estimate()
+  }
+
   /** Opens the confirmation after the last checks. */
   submit = () => {
     const { models, runner, state, t } = this.app
-    const tool = state.selectedTool.key
     if (this.#quoteSignature() !== this.#quotedSignature) {
       void this.estimate()
       state.notice = t('quoteChanged')
       return
     }
     try {
-      models.taskForm.validate(tool)
+      models.taskForm.validate()
     } catch (error) {
       state.notice = runner.errorText(error)
       return
@@ -89,14 +130,12 @@ export class Quotes extends Feature {
   confirmSubmit = async () => {
     const { navigation, runner, state } = this.app
     if (state.submitting) return
-    const cost = state.quote?.cost ?? -1
-    // What is paid is what the form shows now, whatever is chosen or arrives during the last checks.
-    const send = this.app.swap.isGenerated ? this.app.swap.order(cost) : this.#order(cost)
+    const order = this.#order()
     state.submitConfirm = false
     await runner.runAction(async () => {
       state.submitting = true
       try {
-        await this.#send(send)
+        await this.#send(order)
       } catch (error) {
         const outdated = messageOf(error) === 'QUOTE_CHANGED' || isRefusal(error)
         if (outdated && !this.app.resume.unfinished) void this.estimate()
@@ -108,61 +147,70 @@ export class Quotes extends Feature {
     }, 'submitDone')
   }
 
-  #order(cost: number) {
-    const { batch, flow } = this.app.models
-    const input = this.#submission(cost)
-    if (batch.assets.length <= 1) return () => flow.submit(input)
-    const { confirmedCost, portraitAgreed, ...task } = input
-    return () => batch.submit(task, cost)
+  /** All that is paid for, as the form shows it now. */
+  #order(): TaskOrder {
+    const { models, state, swap } = this.app
+    const { batch, flow, taskForm } = models
+    const { faceMode, lipAudio, portrait, portraitAgreed, tool } = taskForm
+    return {
+      task: taskForm.payload(),
+      cost: state.quote?.cost ?? -1,
+      assets: batch.assets,
+      quotes: batch.quotes,
+      video: flow.video,
+      lipAudio: tool === 'lip' ? lipAudio : undefined,
+      portrait,
+      portraitAgreed,
+      // The model is instructed in Chinese, whatever language the app shows.
+      prompt: swap.isGenerated ? localizedMessage(`modal.${faceMode}Swap.editPrompt`, 'zh-CN') : '',
+    }
   }
 
-  async #send(send: () => Promise<void>) {
-    const { models, resume, sources, swap } = this.app
+  async #send(order: TaskOrder) {
+    const { models, resume, sources } = this.app
     const { batch, flow, personSwap } = models
     const { owner } = flow
     resume.restore()
     if (resume.unfinished) throw new Error('SUBMIT_UNKNOWN')
     await batch.loadLimits()
-    this.#checkMedia()
-    await resume.keepRefused(swap.isGenerated ? personSwap : batch, send)
+    this.#check(order)
+    await resume.keepRefused(order.prompt ? personSwap : batch, () => this.#submit(order))
     // The workbench keeps a single task, and the next one starts without videos.
     if (flow.owner === owner && !flow.recovery?.taskId) sources.forgetVideos()
   }
 
-  /** Everything that the price depends on. */
-  #quoteSignature() {
-    const { models, state } = this.app
-    const { batch, flow, taskForm } = models
-    return JSON.stringify({
-      tool: state.selectedTool.key,
-      form: taskForm.payload(state.selectedTool.key),
-      assets: batch.assets.map((asset) => ({ id: asset.id, duration: asset.timeSpan })),
-      faceMode: state.faceMode,
-      asset: flow.recovery?.assetId ?? null,
-      duration: flow.video?.duration ?? null,
-      portrait: state.portraitFileId,
-    })
+  #submit(order: TaskOrder) {
+    const { models, swap } = this.app
+    const { assets, cost, portraitAgreed, prompt, task } = order
+    if (prompt) return swap.submit(order)
+    if (assets.length > 1) return models.batch.submit(task, cost, order)
+    return models.flow.submit({ ...task, portraitAgreed, confirmedCost: cost })
   }
 
-  #checkMedia() {
-    const { models, sources, state } = this.app
-    const { batch, flow } = models
-    batch.checkCount(Math.max(1, batch.assets.length), sources.taskType)
-    for (const asset of batch.assets) sources.checkAsset(asset)
-    if (!batch.assets.length && flow.video) sources.check(flow.video, sources.videoConstraint)
-    if (state.selectedTool.key === 'lip' && state.lipAudio)
-      sources.checkAsset(state.lipAudio, LIP_AUDIO_LIMIT)
+  #quoteSignature() {
+    const { assets, task, video } = this.#order()
+    const videos = assets.map(({ id, timeSpan }) => [id, timeSpan])
+    return JSON.stringify([task, videos, this.app.models.flow.recovery?.assetId, video?.duration])
+  }
+
+  #check({ assets, lipAudio, task, video }: TaskOrder) {
+    const { models, sources } = this.app
+    const constraint = sources.constraintOf(task)
+    models.batch.checkCount(Math.max(1, assets.length), Number(task.taskType))
+    for (const asset of assets) sources.checkAsset(asset, constraint)
+    if (!assets.length && video) sources.check(video, constraint)
+    if (lipAudio) sources.checkAsset(lipAudio, LIP_AUDIO_LIMIT)
   }
 
   async #price(current: () => boolean): Promise<CostQuote | null> {
-    const { models, state, swap, taskVoice } = this.app
-    const { batch } = models
+    const { models, swap, taskVoice } = this.app
+    const { batch, taskForm } = models
     if (!batch.videoLimits) await batch.loadLimits()
     if (!current()) return null
-    this.#checkMedia()
+    this.#check(this.#order())
     if (swap.isGenerated) return swap.price(current)
-    if (state.selectedTool.key === 'translate') await taskVoice.suggest(current)
-    if (current() && state.selectedTool.key === 'erase') await this.#checkFreeQuota(current)
+    if (taskForm.tool === 'translate') await taskVoice.suggest(current)
+    if (current() && taskForm.tool === 'erase') await this.#checkFreeQuota(current)
     return current() ? this.#priceItems(current) : null
   }
 
@@ -177,8 +225,7 @@ export class Quotes extends Feature {
   }
 
   async #priceItems(current: () => boolean): Promise<CostQuote | null> {
-    const { models, state } = this.app
-    const { batch, flow, library, taskForm } = models
+    const { batch, flow, library, taskForm } = this.app.models
     const single = { id: flow.recovery?.assetId ?? 0, timeSpan: flow.video?.duration ?? 0 }
     const items = batch.assets.length ? batch.assets : [single]
     const quotes: CostQuote[] = []
@@ -186,7 +233,7 @@ export class Quotes extends Feature {
     const work = async () => {
       while (next < items.length && current()) {
         const index = next++
-        const body = taskForm.quote(state.selectedTool.key, Number(items[index]!.timeSpan))
+        const body = taskForm.quote(Number(items[index]!.timeSpan))
         quotes[index] = await library.api<CostQuote>('/user/right/take/off/right/describe', 'POST', body)
       }
     }
@@ -201,18 +248,5 @@ export class Quotes extends Feature {
     if (!valid) throw new Error('QUOTE_CHANGED')
     batch.quotes = Object.fromEntries(items.map((item, index) => [String(item.id), quotes[index]!]))
     return total
-  }
-
-  /** The task as the service takes it, with the consent and the confirmed price. */
-  #submission(confirmedCost: number): SubmissionInput {
-    const { models, state } = this.app
-    const { faceMode, lipAudio, portraitAgreed, portraitFileId, selectedTool } = state
-    if (selectedTool.key === 'face' && faceMode === 'face') {
-      return { taskType: FACE_SWAP, imageS3Id: portraitFileId, portraitAgreed, confirmedCost }
-    }
-    if (selectedTool.key === 'lip') {
-      return { taskType: LIP_SYNC, ...(lipAudio && { audioAssetId: lipAudio.id }), confirmedCost }
-    }
-    return { ...models.taskForm.payload(selectedTool.key), confirmedCost }
   }
 }

@@ -1,7 +1,8 @@
 import type { BatchTaskStore } from '@/services/tasks/BatchTaskStore'
 import { PartlyRefused } from '@/services/tasks/PaidQueue'
 import type { PersonSwapStore } from '@/services/tasks/PersonSwapStore'
-import { TOOL_CATALOG, toolKeyForTaskType } from '@/session/catalog'
+import type { VideoTool } from '@/services/tasks/TaskForm'
+import { toolKeyForTaskType } from '@/session/catalog'
 import { messageOf } from '@/session/messageOf'
 import type { WorkRecord } from '@/session/records'
 import { ERASE, FACE_SWAP, SPEECH_TASKS } from '@/session/taskTypes'
@@ -17,11 +18,11 @@ export class Resume extends Feature {
 
   /** Takes up what an earlier run or another tab has left unfinished. */
   restore() {
-    const { models, state } = this.app
+    const { models } = this.app
     models.flow.takeUpOpen()
     models.batch.restore()
     models.personSwap.restoreAny()
-    if (models.personSwap.pending) state.faceMode = models.personSwap.mode
+    if (models.personSwap.pending) models.taskForm.faceMode = models.personSwap.mode
   }
 
   /** Takes an unfinished submission up: a single one is looked up at once, the others show what can be done. */
@@ -36,8 +37,7 @@ export class Resume extends Feature {
     const { batch, flow, personSwap } = models
     const single = personSwap.pending ? FACE_SWAP : flow.recovery?.taskType
     const taskType = batch.pending?.items[0]?.params.taskType ?? single ?? ERASE
-    const key = toolKeyForTaskType(Number(taskType))
-    state.selectedTool = TOOL_CATALOG.find((tool) => tool.key === key) ?? state.selectedTool
+    models.taskForm.tool = toolKeyForTaskType(Number(taskType)) as VideoTool
     navigation.go('create')
     state.notice = t('pendingHint')
     void sources.load()

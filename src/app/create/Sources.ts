@@ -2,11 +2,10 @@ import type { NormalizedRegion } from '@/services/tasks/TaskForm'
 import { isRefusal } from '@/session/isRefusal'
 import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
 import type { AssetRecord, MediaConstraint, MediaInfo } from '@/session/records'
-import { ERASE, FACE_SWAP, HEAD_SWAP, PERSON_SWAP, TRANSLATIONS } from '@/session/taskTypes'
+import type { TaskFields } from '@/session/taskQuoteBody'
+import { ERASE, HEAD_SWAP, PERSON_SWAP, TRANSLATIONS } from '@/session/taskTypes'
 import { Feature } from '../Feature'
-import type { FaceMode } from '../state'
 
-const FACE_TASK_TYPES: Record<FaceMode, number> = { face: FACE_SWAP, head: HEAD_SWAP, person: PERSON_SWAP }
 const SWAP_LIMIT: MediaConstraint = {
   formats: ['mp4', 'mov'],
   maxSizeMB: 200,
@@ -19,25 +18,22 @@ const SWAP_LIMIT: MediaConstraint = {
 
 /** The source videos of the create screen, and the regions drawn on them. */
 export class Sources extends Feature {
-  get taskType() {
-    const { models, state } = this.app
-    if (state.selectedTool.key === 'translate') return models.taskForm.taskType
-    if (state.selectedTool.key === 'face') return FACE_TASK_TYPES[state.faceMode]
-    return state.selectedTool.code
-  }
-
   get videoMaxCount() {
-    return this.app.models.batch.maxCount(this.taskType)
+    const { batch, taskForm } = this.app.models
+    return batch.maxCount(taskForm.taskType)
   }
 
-  /** What a source video has to meet for the task. */
-  get videoConstraint(): MediaConstraint {
-    const { taskType } = this
-    if (this.app.swap.isGenerated) return SWAP_LIMIT
-    const { batch, taskForm } = this.app.models
-    const limits = batch.limitsOf(taskType)
+  get videoConstraint() {
+    return this.constraintOf(this.app.models.taskForm.payload())
+  }
+
+  /** What a source video has to meet for a task. */
+  constraintOf({ taskType: type, subtitleRemoval }: TaskFields): MediaConstraint {
+    const taskType = Number(type)
+    if ([HEAD_SWAP, PERSON_SWAP].includes(taskType)) return SWAP_LIMIT
+    const limits = this.app.models.batch.limitsOf(taskType)
     const translation = TRANSLATIONS.includes(taskType)
-    const erases = taskType === ERASE || (translation && taskForm.removeSubtitle)
+    const erases = taskType === ERASE || (translation && subtitleRemoval === 1)
     return {
       formats: ['mp4', 'mov', 'm4v'],
       maxSizeMB: limits?.size || Infinity,
@@ -58,16 +54,19 @@ export class Sources extends Feature {
 
   /** What the form needs of the service, and the video of an interrupted task. */
   load = async () => {
-    const { languages, models, quotes, runner, state } = this.app
+    const { languages, models, quotes, runner, swap } = this.app
     const { batch, collections, personSwap } = models
+    const price = async () => {
+      const unpriced = swap.isGenerated && !personSwap.models.length
+      await Promise.all([this.restoreVideo(), unpriced && personSwap.load()])
+      await quotes.ensure()
+    }
     await Promise.all([
       collections.loadScope(),
       runner.background(languages.loadLanguageOptions),
       runner.background(() => batch.loadLimits()),
-      this.restoreVideo(),
-      state.faceMode !== 'face' && !personSwap.models.length && personSwap.load(),
+      price(),
     ])
-    await quotes.estimate()
   }
 
   choose = async () => {
@@ -87,16 +86,16 @@ export class Sources extends Feature {
   upload = () =>
     this.app.runner.runAction(async () => {
       const { models, quotes } = this.app
-      const { batch, collections, flow } = models
+      const { batch, collections, flow, taskForm } = models
       await batch.loadLimits()
       if (flow.video) this.check(flow.video, this.videoConstraint)
       await flow.upload()
       quotes.resetQuote()
       const id = flow.recovery?.assetId ?? 0
       // The video is known well enough without the library's description of it.
-      const asset = await collections.assetDetail(id).catch(() => undefined)
-      // Another video may have been chosen meanwhile.
-      if (flow.recovery?.assetId !== id) return
+      const load = () => collections.assetDetail(id).catch(() => null)
+      const asset = await taskForm.choices.fetch('videos', load)
+      if (asset === undefined) return
       this.#takeBatch(asset ? [asset] : [])
       await quotes.estimate()
     }, 'imported')
@@ -110,21 +109,24 @@ export class Sources extends Feature {
     })
   }
 
-  selectVideoAssets = (assets: AssetRecord[]) =>
-    this.app.runner.runAction(async () => {
-      this.useVideos(assets)
-      this.app.state.videoPickerOpen = false
-      await this.app.quotes.estimate()
-    })
+  selectVideoAssets = (assets: AssetRecord[]) => this.app.runner.runAction(() => this.useVideos(assets))
 
-  /** Takes library videos as the sources. */
-  useVideos(assets: AssetRecord[]) {
-    const { models, resume } = this.app
+  /** Takes library videos as the sources, which may have to wait for the limits that they must meet. */
+  async useVideos(assets: AssetRecord[]) {
+    const { models, quotes, resume } = this.app
+    const { batch, taskForm } = models
     if (resume.unfinished) throw new Error('SUBMIT_UNKNOWN')
     if (this.working) throw new Error('BUSY')
+    if (!batch.videoLimits) {
+      this.forgetVideos()
+      const known = await taskForm.choices.fetch('videos', () => batch.loadLimits().then(() => true))
+      if (!known) return
+    }
     for (const asset of assets) this.checkAsset(asset)
-    models.batch.setAssets(assets, this.taskType)
+    batch.setAssets(assets, taskForm.taskType)
     this.#takeVideos(assets)
+    this.app.state.videoPickerOpen = false
+    await quotes.estimate()
   }
 
   /** Shows the videos again that were chosen before the app was closed. */
@@ -215,15 +217,17 @@ export class Sources extends Feature {
   }
 
   #takeBatch(assets: AssetRecord[]) {
-    this.app.models.batch.assets = assets
-    this.app.models.batch.quotes = {}
+    const { batch, taskForm } = this.app.models
+    taskForm.choices.drop('videos')
+    batch.assets = assets
+    batch.quotes = {}
   }
 
   /** What was drawn on, shown of or agreed to for another video does not hold for this one. */
   #beginVideo() {
     this.app.models.taskForm.regions = []
+    this.app.models.taskForm.portraitAgreed = false
     this.app.state.sourcePreviewOpen = false
-    this.app.state.portraitAgreed = false
   }
 
   /** A video of the library is played and pictured from a temporary address. */

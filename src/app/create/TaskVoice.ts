@@ -13,20 +13,14 @@ export class TaskVoice extends Feature {
       const { models, quotes } = this.app
       const path = `/timbre/selection/detail?timbreId=${encodeURIComponent(voice.id)}`
       this.closePicker()
-      models.taskForm.voice = undefined
-      quotes.resetQuote()
-      const load = () => models.library.api<VoiceRecord>(path)
-      const chosen = await models.taskForm.choices.fetch('voice', load)
-      if (!chosen) return
-      models.taskForm.voice = chosen
-      await quotes.estimate()
+      await quotes.fill('voice', () => models.library.api<VoiceRecord>(path))
     })
 
   /** A voice that was deleted makes room for a suggestion. */
   forgetTaskVoice = ({ id }: VoiceRecord) => {
     const { models, quotes } = this.app
     if (models.taskForm.voice?.id !== id) return
-    models.taskForm.voice = undefined
+    models.taskForm.empty('voice')
     void quotes.estimate()
   }
 

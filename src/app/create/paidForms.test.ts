@@ -28,10 +28,10 @@ sweepChoices({
   places: {
     portrait: ['a.jpg', 'b.jpg'].map((name) => async (app, user) => {
       await app.swap.selectPortrait([asset(user, name)])
-      app.state.portraitAgreed = true
+      app.models.taskForm.portraitAgreed = true
     }),
   },
-  shown: ({ state }) => state.portraitAssetId,
+  shown: ({ models }) => models.taskForm.portrait?.assetId,
   path: '/video/generation/edit/submissions',
   sent: ({ task }) => task.referenceImageAssetIds[0],
 })

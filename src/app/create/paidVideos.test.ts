@@ -34,7 +34,7 @@ async function headSwap({ account, app, service }: SignedIn, videos: AssetRecord
     ? await app.models.collections.assetDetail(known.id)
     : service.addAsset(PHONE_NUMBER, { name: 'face.png' })
   await app.swap.selectPortrait([portrait])
-  app.state.portraitAgreed = true
+  app.models.taskForm.portraitAgreed = true
 }
 
 /** Each way to pay for videos, up to its price. */

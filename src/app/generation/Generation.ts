@@ -41,7 +41,6 @@ export class Generation extends Feature {
     const store = this.#store
     if (store.busy || store.media.busy) return
     store.switchKind(tool.key === 'image' ? 'image' : 'video')
-    this.app.state.selectedTool = tool
     this.app.navigation.go('generation')
   }
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { VoiceRecord } from '@/session/records'
 import { sweepChoices } from '@/testing/sweepChoices'
 import { sweepFaults } from '@/testing/sweepFaults'
@@ -75,7 +75,7 @@ test('speech that never arrived is offered again from any tool, and its script o
 
   const { models, speechTool, state, tools } = await reloadedApp(phone)
   await tools.openTool(toolOf('erase'))
-  expect([state.page, speechTool.state.speechRetryOpen]).toEqual(['speech', true])
+  await vi.waitFor(() => expect([state.page, speechTool.state.speechRetryOpen]).toEqual(['speech', true]))
   service.fault({ ...SUBMISSION, effect: 'refuse', message: 'Not today.' })
   await speechTool.retrySpeechSubmit()
   expect(state.notice).toBe('Not today.')

@@ -33,13 +33,13 @@ export class SpeechTool extends Feature {
     },
 
     signedIn: async () => {
-      if (await this.app.tools.freeWorkbench()) await this.app.models.speech.open()
+      if (this.app.tools.freeWorkbench()) await this.app.models.speech.open()
     },
 
     sheets: () => [[this.app.state.submitConfirm, () => (this.app.state.submitConfirm = false)]],
 
     openTool: async () => {
-      if (!(await this.app.tools.freeWorkbench())) return
+      if (!this.app.tools.freeWorkbench()) return
       this.#show()
       if (this.app.requireSignIn()) await this.app.models.speech.open()
     },
@@ -65,9 +65,11 @@ export class SpeechTool extends Feature {
 
   useVoice = async (voice: VoiceRecord) => {
     const { models, state, tools } = this.app
-    await tools.openTool(TOOL)
+    const opened = tools.openTool(TOOL)
+    // The voice takes its place at the tap: what is chosen while the tool loads is newer.
     const open = state.page === 'speech' && !state.showLogin && !models.speech.locked
     if (open) await models.speech.selectVoice(voice)
+    await opened
   }
 
   closeSpeechSettings = async () => {
@@ -138,7 +140,6 @@ export class SpeechTool extends Feature {
     })
 
   #show() {
-    this.app.state.selectedTool = TOOL
     this.app.navigation.go('speech')
   }
 

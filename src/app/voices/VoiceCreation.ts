@@ -25,7 +25,6 @@ export class VoiceCreation extends Feature {
   #open(tool: ToolEntry) {
     const creation = this.#creation
     const mode = tool.key === 'clone' ? 'clone' : 'design'
-    this.app.state.selectedTool = tool
     if (!creation.recording && !creation.busy && creation.mode !== mode) {
       creation.clear()
       creation.mode = mode

@@ -12,6 +12,12 @@ export interface VideoLimits {
   defaultLimit?: MediaLimits | null
 }
 
+interface PricedVideos {
+  assets: AssetRecord[]
+  /** The price of each video, by asset id. */
+  quotes: Record<string, CostQuote>
+}
+
 interface BatchOrder extends QueuedOrder {
   asset: AssetRecord
   params: TaskFields
@@ -72,14 +78,14 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
     if (this.pending) this.assets = this.pending.items.map(({ asset }) => asset)
   }
 
-  /** Submits the source videos for the total that the user has confirmed. */
-  async submit(task: TaskFields, total: number) {
+  /** Submits the source videos at their prices, for the total that the user has confirmed. */
+  async submit(task: TaskFields, total: number, { assets, quotes }: PricedVideos = this) {
     if (this.busy || this.pending) throw new Error('SUBMIT_UNKNOWN')
-    this.checkCount(this.assets.length, Number(task.taskType))
-    const costs = this.assets.map(({ id }) => this.quotes[id]?.cost ?? -1)
+    this.checkCount(assets.length, Number(task.taskType))
+    const costs = assets.map(({ id }) => quotes[id]?.cost ?? -1)
     const sum = costs.reduce((all, cost) => all + cost, 0)
     if (!costs.every(isCredits) || sum !== total) throw new Error('QUOTE_CHANGED')
-    const orders = this.assets.map((asset, index) => ({
+    const orders = assets.map((asset, index) => ({
       asset,
       params: { ...task, assetId: asset.id },
       credits: costs[index]!,

@@ -3,13 +3,14 @@ import { localizedMessage } from '@/i18n/texts'
 import { TaskForm } from './TaskForm'
 
 const REGION = { x: 0.1, y: 0.8, width: 0.8, height: 0.1 }
+const GROUP = { id: 7, name: 'Show', isDefault: 0, assetCount: 0 }
 const VOICE = { id: '88', name: 'Lin', langName: 'English' }
 
 function formWith(options: Partial<TaskForm>) {
-  return Object.assign(new TaskForm(), { voice: VOICE }, options)
+  return Object.assign(new TaskForm(() => [GROUP]), { tool: 'translate', voice: VOICE }, options)
 }
 
-test.each<[string, Partial<TaskForm>, string]>([
+test.each<[TaskForm['tool'], Partial<TaskForm>, string]>([
   ['erase', {}, ''],
   ['erase', { eraseMode: 2 }, 'modal.erase.drawFrameError'],
   ['erase', { eraseMode: 2, regions: [REGION] }, ''],
@@ -19,6 +20,13 @@ test.each<[string, Partial<TaskForm>, string]>([
   ['translate', { voice: undefined }, 'modal.videoTranslation.form.pleaseSelectTimbre'],
   ['translate', { translationMode: 'subtitle', voice: undefined, cast: true }, ''],
   ['translate', { translationMode: 'dub-multi', cast: true }, 'modal.roleCast.errors.selectProject'],
+  ['translate', { translationMode: 'dub-multi', cast: true, projectId: 7 }, ''],
+  // The group was deleted.
+  [
+    'translate',
+    { translationMode: 'dub-multi', cast: true, projectId: 8 },
+    'modal.roleCast.errors.selectProject',
+  ],
   [
     'translate',
     { translationMode: 'dub-multi', subtitleSource: 'screen' },
@@ -32,8 +40,8 @@ test.each<[string, Partial<TaskForm>, string]>([
   ['translate', { subtitleSource: 'screen' }, 'modal.erase.drawFrameError'],
   ['translate', { subtitleSource: 'screen', regions: [REGION] }, ''],
 ])('%s with %o: "%s"', (tool, options, problem) => {
-  const form = formWith(options)
-  const validate = expect(() => form.validate(tool))
+  const form = formWith({ ...options, tool })
+  const validate = expect(() => form.validate())
   if (problem) {
     validate.toThrow(problem)
     expect(localizedMessage(problem, 'en-US')).not.toBe(problem)
@@ -49,7 +57,7 @@ test('each way to translate is a task of its own, priced as it is sent', () => {
   const price = { timeSpan: '12.5', targetLanguage: 'en', selectSubtitleRemove: true, selectLipSync: true }
 
   const single = formWith({ ...options, subtitleSource: 'screen', regions: [REGION] })
-  expect(single.payload('translate')).toEqual({
+  expect(single.payload()).toEqual({
     ...dubbing,
     taskType: 1,
     subtitleExtractionMode: 'screen',
@@ -57,41 +65,41 @@ test('each way to translate is a task of its own, priced as it is sent', () => {
     voiceMode: 0,
     timbre: '88',
   })
-  expect(single.quote('translate', 12.5)).toEqual({ ...price, videoModelType: 1, voiceMode: 0 })
+  expect(single.quote(12.5)).toEqual({ ...price, videoModelType: 1, voiceMode: 0 })
 
   const multi = formWith({ ...options, translationMode: 'dub-multi' })
   const voices = { voiceMode: 1, timbre: 'VOICE_CLONE', speakerRouting: true }
   const speech = { subtitleExtractionMode: 'audio' }
-  expect(multi.payload('translate')).toEqual({ ...dubbing, ...speech, ...voices, taskType: 1 })
-  expect(multi.quote('translate', 12.5)).toEqual({ ...price, videoModelType: 1, voiceMode: 1 })
+  expect(multi.payload()).toEqual({ ...dubbing, ...speech, ...voices, taskType: 1 })
+  expect(multi.quote(12.5)).toEqual({ ...price, videoModelType: 1, voiceMode: 1 })
 
   multi.cast = true
-  expect(multi.payload('translate')).toEqual({
+  expect(multi.payload()).toEqual({
     ...dubbing,
     ...speech,
     taskType: 17,
     speakerMode: 2,
     projectId: 7,
   })
-  expect(multi.quote('translate', 12.5)).toEqual({ ...price, videoModelType: 17, speakerMode: 2 })
+  expect(multi.quote(12.5)).toEqual({ ...price, videoModelType: 17, speakerMode: 2 })
 
   const subtitles = formWith({ lipSync: true, translationMode: 'subtitle' })
-  expect(subtitles.payload('translate')).toEqual({
+  expect(subtitles.payload()).toEqual({
     ...common,
     ...speech,
     taskType: 13,
     subtitleRemoval: -2,
   })
-  expect(subtitles.quote('translate', 30)).toMatchObject({ timeSpan: '30', selectLipSync: false })
+  expect(subtitles.quote(30)).toMatchObject({ timeSpan: '30', selectLipSync: false })
 })
 
 test('only a drawn region is sent with an erase task', () => {
-  const form = formWith({ regions: [REGION] })
+  const form = formWith({ tool: 'erase', regions: [REGION] })
   const task = { taskType: 12, provider: 'ji_ke', subtitleRemoval: 1, erasureType: 1 }
-  expect(form.payload('erase')).toEqual(task)
+  expect(form.payload()).toEqual(task)
   form.eraseMode = 2
   const regions = { normalizedRegions: [REGION], regions: JSON.stringify([REGION]) }
-  expect(form.payload('erase')).toEqual({ ...task, subtitleRemoval: 2, ...regions })
+  expect(form.payload()).toEqual({ ...task, subtitleRemoval: 2, ...regions })
 })
 
 test('a language that is read in part says so', () => {

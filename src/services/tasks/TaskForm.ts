@@ -1,15 +1,18 @@
 import { Choices } from '@/session/Choices'
 import { Model } from '@/session/Model'
-import type { VoiceRecord } from '@/session/records'
+import type { AssetRecord, VoiceRecord } from '@/session/records'
 import { taskQuoteBody, type TaskFields } from '@/session/taskQuoteBody'
 import {
   ERASE,
   FACE_SWAP,
+  HEAD_SWAP,
   LIP_SYNC,
+  PERSON_SWAP,
   ROLE_TRANSLATION,
   SUBTITLE_TRANSLATION,
   TRANSLATION,
 } from '@/session/taskTypes'
+import type { ProjectGroup } from './CollectionsStore'
 import { isOcrLanguage, OCR_LANGUAGE_INDEX, ocrLanguageCode } from './ocrLanguages'
 
 /** A part of the frame in fractions of the displayed picture, from its top left corner. */
@@ -21,19 +24,36 @@ export interface NormalizedRegion {
   type?: number
 }
 
+/** The tools that share the form. */
+export type VideoTool = 'erase' | 'translate' | 'face' | 'lip'
+/** What a swap replaces: the face alone, the head, or the whole person. */
+export type FaceMode = 'face' | 'head' | 'person'
+
+/** The picture of whoever a swap puts into the videos. */
+export interface Portrait {
+  fileId: number
+  /** 0 while the picture was uploaded from the phone and is no asset yet. */
+  assetId: number
+  path: string
+}
+
 /** One new voice for everybody, each speaker's own voice, or new subtitles only. */
 type TranslationMode = 'dub-single' | 'dub-multi' | 'subtitle'
 /** Where the source subtitles are taken from: the speech, or the text on the screen. */
 type SubtitleSource = 'audio' | 'screen'
 
 const DRAWN_REGION = 2
-const SINGLE_VIDEO_TYPE: Record<string, number> = { erase: ERASE, face: FACE_SWAP, lip: LIP_SYNC }
+const SWAP_TYPES: Record<FaceMode, number> = { face: FACE_SWAP, head: HEAD_SWAP, person: PERSON_SWAP }
 const KEEP_SUBTITLES = -2
+/** What is chosen from a list or a file and may take a while to arrive. */
+const PLACES = ['voice', 'portrait', 'lipAudio'] as const
+export type Place = (typeof PLACES)[number]
 
 const OCR_HINTS: Record<string, string> = { ja: 'ocrJapaneseLimitation', nl: 'ocrDutchLimitation' }
 
-/** The options of the basic video tools, and the task and the price request that they amount to. */
+/** All that is chosen for a video tool beside its videos, and the task and the price request that it amounts to. */
 export class TaskForm extends Model {
+  tool: VideoTool = 'erase'
   /** 1 finds everything by itself, 2 erases the drawn region only. */
   eraseMode = 1
   /** What to erase, or where the subtitles stand. */
@@ -50,12 +70,35 @@ export class TaskForm extends Model {
   removeSubtitle = false
   burnSubtitle = true
   lipSync = false
+  faceMode: FaceMode = 'face'
+  portrait: Portrait | undefined = undefined
+  /** The user may use the portrait that was chosen last. */
+  portraitAgreed = false
+  /** The sound that the lips follow in place of the video's own. */
+  lipAudio: AssetRecord | undefined = undefined
   /** What was chosen for the form and is not in it yet. */
   readonly choices = new Choices()
 
+  constructor(private readonly groups: () => ProjectGroup[]) {
+    super()
+  }
+
   get taskType() {
+    if (this.tool === 'erase') return ERASE
+    if (this.tool === 'lip') return LIP_SYNC
+    if (this.tool === 'face') return SWAP_TYPES[this.faceMode]
     if (this.translationMode === 'subtitle') return SUBTITLE_TRANSLATION
     return this.translationMode === 'dub-multi' && this.cast ? ROLE_TRANSLATION : TRANSLATION
+  }
+
+  /** A head or person swap, which has a price and a submission of its own. */
+  get generated() {
+    return this.tool === 'face' && this.faceMode !== 'face'
+  }
+
+  /** The group that holds the roles, while there is one. */
+  get group() {
+    return this.groups().find(({ id }) => id === this.projectId)
   }
 
   get validOcrSourceLanguage() {
@@ -69,48 +112,59 @@ export class TaskForm extends Model {
     return `modal.unifiedTranslation.${OCR_HINTS[code] ?? 'ocrPartialLanguageLimitation'}`
   }
 
+  /** Makes room for what was just chosen. A consent holds for one portrait. */
+  empty(place: Place) {
+    this.choices.drop(place)
+    this[place] = undefined
+    if (place === 'portrait') this.portraitAgreed = false
+  }
+
   /** Fails with the message key of the first thing that is missing. */
-  validate(tool: string) {
-    const problem = tool === 'translate' ? this.#translationProblem() : this.#eraseProblem(tool)
+  validate() {
+    const problem = this.tool === 'translate' ? this.#translationProblem() : this.#eraseProblem()
     if (problem) throw new Error(problem)
   }
 
   /** The task as the service takes it. */
-  payload(tool: string): TaskFields {
-    return tool === 'erase' ? this.#eraseTask() : this.#translationTask()
+  payload(): TaskFields {
+    const { lipAudio, portrait, taskType } = this
+    if (this.tool === 'erase') return this.#eraseTask()
+    if (this.tool === 'translate') return this.#translationTask()
+    if (this.tool === 'face') return { taskType, imageS3Id: portrait?.fileId }
+    return { taskType, ...(lipAudio && { audioAssetId: lipAudio.id }) }
   }
 
   /** The body that asks for the price of one video. */
-  quote(tool: string, seconds: number) {
-    if (tool === 'translate') return taskQuoteBody(this.payload(tool), seconds)
-    const videoModelType = SINGLE_VIDEO_TYPE[tool] ?? this.taskType
-    return { videoModelType, timeSpan: String(seconds), targetLanguage: '' }
+  quote(seconds: number) {
+    if (this.tool === 'translate') return taskQuoteBody(this.payload(), seconds)
+    return { videoModelType: this.taskType, timeSpan: String(seconds), targetLanguage: '' }
   }
 
   /** Languages and switches stay as the user likes them. */
   clear() {
     this.choices.clear()
+    for (const place of PLACES) this.empty(place)
     this.regions = []
-    this.voice = undefined
     this.cast = false
     this.projectId = undefined
     this.translationMode = 'dub-single'
     this.subtitleSource = 'audio'
+    this.faceMode = 'face'
   }
 
-  #eraseProblem(tool: string) {
-    const missing = tool === 'erase' && this.eraseMode === DRAWN_REGION && !this.regions.length
+  #eraseProblem() {
+    const missing = this.tool === 'erase' && this.eraseMode === DRAWN_REGION && !this.regions.length
     return missing ? 'modal.erase.drawFrameError' : ''
   }
 
   #translationProblem() {
-    const { cast, destLang, originalLang, projectId, regions, subtitleSource, translationMode, voice } = this
+    const { cast, destLang, group, originalLang, regions, subtitleSource, translationMode, voice } = this
     const multi = translationMode === 'dub-multi'
     const screen = subtitleSource === 'screen'
     const rules: [broken: boolean, key: string][] = [
       [originalLang === destLang, 'modal.unifiedTranslation.sameLanguageError'],
       [translationMode === 'dub-single' && !voice, 'modal.videoTranslation.form.pleaseSelectTimbre'],
-      [multi && cast && !projectId, 'modal.roleCast.errors.selectProject'],
+      [multi && cast && !group, 'modal.roleCast.errors.selectProject'],
       [screen && multi, 'modal.unifiedTranslation.ocrInstantCloneUnsupported'],
       [!this.validOcrSourceLanguage, 'modal.unifiedTranslation.ocrSourceRequired'],
       [screen && !regions.length, 'modal.erase.drawFrameError'],
@@ -143,7 +197,7 @@ export class TaskForm extends Model {
     }
     if (taskType === SUBTITLE_TRANSLATION) return task
     const dubbing = { ...task, needLipSync: Number(this.lipSync), burnSubtitle: Number(this.burnSubtitle) }
-    if (taskType === ROLE_TRANSLATION) return { ...dubbing, speakerMode: 2, projectId: this.projectId }
+    if (taskType === ROLE_TRANSLATION) return { ...dubbing, speakerMode: 2, projectId: this.group?.id }
     return multi
       ? { ...dubbing, voiceMode: 1, timbre: 'VOICE_CLONE', speakerRouting: true }
       : { ...dubbing, voiceMode: 0, timbre: this.voice?.id }
