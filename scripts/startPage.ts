@@ -45,18 +45,19 @@ export function startPage(): Plugin {
 
 /** Runs in the page, where it finds nothing but what it is given. */
 async function start({ code, style, languages }: Start) {
-  let settings: Record<string, string> = {}
+  const sign = document.querySelector<HTMLElement>('#app > *')!
+  let language = languages['zh-CN']!
   try {
-    settings = localStorage
+    language = languages[localStorage.getItem('wb-locale') ?? ''] ?? language
+    if (localStorage.getItem('wb-theme') === 'dark') {
+      Object.assign(sign.style, { background: '#151210', color: '#b5aca4' })
+    }
   } catch {
     // Where a browser keeps nothing, nothing was chosen.
   }
-  const { texts, lost } = languages[settings['wb-locale'] ?? ''] ?? languages['zh-CN']!
-  const sign = document.querySelector<HTMLElement>('#app > *')!
-  if (settings['wb-theme'] === 'dark') sign.style.background = '#151210'
 
   const refetch = async (address: string): Promise<unknown> => {
-    sign.lastElementChild!.textContent = lost
+    sign.lastElementChild!.textContent = language.lost
     await new Promise((resolve) => setTimeout(resolve, 1000))
     const reply = await fetch(address).catch(() => undefined)
     return reply?.ok || refetch(address)
@@ -77,7 +78,7 @@ async function start({ code, style, languages }: Start) {
   await Promise.all([
     add('link', style, { rel: 'stylesheet' }),
     add('link', code, preload),
-    add('link', texts, preload),
+    add('link', language.texts, preload),
   ])
-  for (const module of [texts, code]) await add('script', module, { type: 'module' })
+  for (const module of [language.texts, code]) await add('script', module, { type: 'module' })
 }
