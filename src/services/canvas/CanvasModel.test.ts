@@ -302,3 +302,13 @@ test('nobody else reaches a canvas, its runs or its outputs', async () => {
     expect((await user.phone.request(`/canvas/${path}`, 'GET', null, token, false)).code).toBe(1004)
   }
 })
+
+test('references that were picked in a step give way to what an edge brings', async () => {
+  const { canvas } = (await signedInApp()).app.models
+  await canvas.list()
+  canvas.newCanvas('test')
+  const [picture, step] = [canvas.addResource('image')!, canvas.addCapability('video.generate')!]
+  setParam(canvas, step, { referenceAssetIds: [1] })
+  canvas.connect(picture, step, 'referenceImage')
+  expect(dataOf(canvas, step).params).not.toHaveProperty('referenceAssetIds')
+})
