@@ -144,6 +144,19 @@ describe.each(KINDS)('a project %s', (_, sample) => {
     expect(targetTexts(await reopened()).join('')).toBe(before)
   })
 
+  test.each([
+    [1, 'Today', 'we begin.', 'Today we begin.'],
+    [1, 'Today, a sh', 'ort tale.', 'Today, a short tale.'],
+    [0, 'Today, a ', 'Now', 'Now short story.'],
+  ])('joins half %i of "%s|…" as words when it was typed anew', async (half, first, typed, merged) => {
+    const { editor } = await testEditor(sample)
+    editor.split(1, first.length)
+    type(editor, 1 + half, typed)
+    await editor.save()
+    editor.merge(1)
+    expect(targetTexts(editor)[1]).toBe(merged)
+  })
+
   test('keeps what was typed into a piece that the other row of a merge also shows', async () => {
     const { editor } = await testEditor(sample)
     editor.split(0, 'Hello, '.length)

@@ -28,7 +28,7 @@ import type { EditorProject, EditorSelectionItem, EditorTask, TextSide, Timeline
 import { isSingleVoiceTask, rowId } from './projectValues'
 import { hasStaleAudio } from './rowText'
 import { discardDraft, persist, removeDraft, restoreDraft } from './session/drafts'
-import { asOneStep, beginTextEdit, change, setText, textEditOf } from './session/editing'
+import { asOneStep, beginTextEdit, change, endTextEdit, setText, textEditOf } from './session/editing'
 import { EditorState } from './session/EditorState'
 import { followRelations } from './session/followRelations'
 import { History } from './session/History'
@@ -241,9 +241,7 @@ export class EditorSession extends EditorState {
     this.endTextEdit()
   }
 
-  endTextEdit() {
-    this.textEdit = null
-  }
+  endTextEdit = () => endTextEdit(this)
 
   // Rows.
   time = (row: number, startMs: number, endMs: number) =>

@@ -1,7 +1,7 @@
 import type { AudioRun, ManifestV2 } from './manifest'
 import type { EditorProject, SubtitleRow, TextPart, TextSide } from './project'
 import { isSubtitleOnlyTask, parseJsonField } from './projectValues'
-import { editTextParts, partsText } from './textParts'
+import { editTextParts, joinSubtitleText, partsText } from './textParts'
 
 interface VoiceSnapshot {
   timbreId?: string | number
@@ -28,6 +28,35 @@ export function editRowText({ rows }: EditorProject, index: number, side: TextSi
   rows[index] = row
 }
 
+/** Writes a whole text into a row, where typing writes it letter by letter. */
+export function rewriteRow(project: EditorProject, index: number, side: TextSide, text: string) {
+  const old = project.rows[index]![`${side}Text`]
+  editRowText(project, index, side, text)
+  keepWordsApart(project, index, side, old)
+}
+
+/**
+ * Rows that show a text between them are joined again as they are. Where an edit took away what stood between two words,
+ * the neighbour gets a space.
+ */
+export function keepWordsApart(project: EditorProject, index: number, side: TextSide, oldText: string) {
+  const field = `${side}Text` as const
+  const [before, row, after] = [index - 1, index, index + 1].map((at) => project.rows[at])
+  const lostSpace = (join: (text: string) => [string, string]) =>
+    runTogether(...join(row![field])) && !runTogether(...join(oldText))
+  if (continues(before, row, side) && lostSpace((text) => [before![field], text]))
+    editRowText(project, index - 1, side, `${before![field]} `)
+  if (continues(row, after, side) && lostSpace((text) => [text, after![field]]))
+    editRowText(project, index + 1, side, ` ${after![field]}`)
+}
+
+const runTogether = (left: string, right: string) => joinSubtitleText(left, right) !== left + right
+
+function continues(first: SubtitleRow | undefined, second: SubtitleRow | undefined, side: TextSide) {
+  const [end, start] = [first?.[`${side}Parts`]?.at(-1), second?.[`${side}Parts`]?.[0]]
+  return end !== undefined && end.id === start?.id && end.end === start.start
+}
+
 function withSharedParts(row: SubtitleRow, side: TextSide, newParts: TextPart[]): SubtitleRow {
   const parts = row[`${side}Parts`]
   if (!parts?.some((part) => newParts.some(({ id }) => id === part.id))) return row
@@ -38,8 +67,8 @@ function withSharedParts(row: SubtitleRow, side: TextSide, newParts: TextPart[])
   return { ...row, [`${side}Parts`]: shared, [`${side}Text`]: partsText(shared) }
 }
 
-/** The row's voice was made from its present text. */
-export const speaksItsText = (row: SubtitleRow) => (row.ttsText ?? '') === row.targetText
+/** The row's voice was made from its present text. Spaces around it can't be heard. */
+export const speaksItsText = (row: SubtitleRow) => (row.ttsText ?? '').trim() === row.targetText.trim()
 
 /** The row's text or voice is not the one that its dub was made with. */
 export function rowNeedsDubbing(project: EditorProject, index: number) {

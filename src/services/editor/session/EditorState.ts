@@ -9,6 +9,8 @@ import type { StoredDraft } from './drafts'
 interface TextEdit {
   row: SubtitleRow
   side: TextSide
+  /** What it held when it was focused. */
+  text: string
   recorded: boolean
 }
 

@@ -2,7 +2,7 @@ import { markRaw } from 'vue'
 import { payloadText } from '../editorConfigPayload'
 import type { EditorSession } from '../EditorSession'
 import type { EditorProject, TextSide } from '../project'
-import { editRowText } from '../rowText'
+import { editRowText, keepWordsApart, rewriteRow } from '../rowText'
 import { nextVersion } from './projectVersions'
 
 /** The way of every edit: made on a copy, and recorded when it changed anything. */
@@ -34,7 +34,17 @@ export function asOneStep(editor: EditorSession, edits: () => void) {
 
 export function beginTextEdit(editor: EditorSession, index: number, side: TextSide) {
   const row = editor.project?.rows[index]
-  editor.textEdit = row ? markRaw({ row, side, recorded: false }) : null
+  editor.textEdit = row ? markRaw({ row, side, text: row[`${side}Text`], recorded: false }) : null
+}
+
+/** Only now is it known what the user typed; half a word would count as one. */
+export function endTextEdit(editor: EditorSession) {
+  const { textEdit: field, editableProject: before } = editor
+  editor.textEdit = null
+  if (!field?.recorded || !before?.rows.includes(field.row)) return
+  const after = { ...before, rows: [...before.rows] }
+  keepWordsApart(after, before.rows.indexOf(field.row), field.side, field.text)
+  if (after.rows.some((row, index) => row !== before.rows[index])) editor.showEdited(after)
 }
 
 /** The focused field, when it is this one and still shows the row that it was opened on. */
@@ -47,7 +57,7 @@ export function setText(editor: EditorSession, index: number, side: TextSide, va
   const row = before?.rows[index]
   if (!before || !row || row[`${side}Text`] === value) return
   const field = textEditOf(editor, index, side)
-  if (!field) return change(editor, (project) => editRowText(project, index, side, value))
+  if (!field) return change(editor, (project) => rewriteRow(project, index, side, value))
 
   // A keystroke copies the list of rows and nothing else, so typing stays quick in a long project.
   const after = { ...before, rows: [...before.rows] }

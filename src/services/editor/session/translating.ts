@@ -3,7 +3,7 @@ import type { EditorSession } from '../EditorSession'
 import type { VoiceChoice } from '../edits/dubEdits'
 import type { EditorProject, EditorTask } from '../project'
 import { isSubtitleOnlyTask, rowId } from '../projectValues'
-import { editRowText, voiceOfRow } from '../rowText'
+import { rewriteRow, voiceOfRow } from '../rowText'
 
 /** The service's number for the translation of videos. */
 const VIDEO_TRANSLATION = 3
@@ -70,7 +70,7 @@ export async function translateLanguage(editor: EditorSession, lang: string) {
   editor.change((copy) => {
     copy.task.destLang = lang
     if (unusable.has(String(copy.task.timbre))) copy.task.timbre = ''
-    project.rows.forEach((row, index) => editRowText(copy, index, 'target', texts.get(rowId(row, index))!))
+    project.rows.forEach((row, index) => rewriteRow(copy, index, 'target', texts.get(rowId(row, index))!))
     for (const [index, row] of copy.rows.entries()) {
       row.ttsText = ''
       if (losesVoice[index]) row.timbre = ''
