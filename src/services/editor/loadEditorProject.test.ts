@@ -2,11 +2,13 @@ import { expect, test } from 'vitest'
 import { deepCopy } from '@/session/jsonValues'
 import { testEditor } from '@/testing/testEditor'
 import { clampFrame } from './frameGeometry'
+import { textItems } from './job/textItems'
 import { loadEditorProject } from './loadEditorProject'
 import { resolveManifestSpeechRange } from './manifestProjection'
 import type { AudioBlock, EditorProject, EditorTask } from './project'
 import { trackFileId, videoFileId } from './projectValues'
 import { hasStaleAudio } from './rowText'
+import { DEFAULT_SUBTITLE_STYLE } from './textStyles'
 
 const sample = (await testEditor({ rows: 2 }, { editor: undefined })).editor.project!
 
@@ -110,6 +112,20 @@ test('older and looser records are read', () => {
   const backgrounds = (backgroundMp3Volume: number) =>
     Object.keys(load({ bgmMapInfo: { 77: {} }, wavInfo: { backgroundMp3Volume, backgroundMp3S3Id: 77 } }).bgm)
   expect([-50, -60].map(backgrounds)).toEqual([['77'], []])
+})
+
+test('a null is read like a value that is missing', () => {
+  const style = { color: null, stroke: { color: null } }
+  const project = load({
+    editorManifestV2: 'null',
+    bgmMapInfo: 'null',
+    subtitleInfo: [{ bg: 0, eg: 900, originalText: null, targetText: null, ttsText: null }],
+    srtJsonInfo: { style },
+    textOverlayInfo: [{ text: 'Hi', timeRange: [0, 900], frame: { x: 0, y: 0, w: 1, h: 1 }, style }],
+  })
+  expect([project.bgm, hasStaleAudio(project)]).toEqual([{}, false])
+  expect(textItems(project)).toMatchObject([{ text: 'Hi', color: '#ffd400ff', strokeColor: '#7a2e00ff' }])
+  expect(project.config.style).toEqual(DEFAULT_SUBTITLE_STYLE)
 })
 
 test.each([

@@ -17,6 +17,7 @@ import type {
   MediaProbe,
   RecognitionSegment,
   SubtitleRow,
+  TextOverlay,
   VideoClip,
   WavInfo,
 } from './project'
@@ -28,7 +29,8 @@ import {
   trackFileId,
   videoFileId,
 } from './projectValues'
-import { loadSubtitleConfig } from './subtitleConfig'
+import { loadStyle, loadSubtitleConfig } from './subtitleConfig'
+import { DEFAULT_OVERLAY_STYLE } from './textStyles'
 
 const FINISHED = 1
 const SHORTEST_SUBTITLE_MS = 500
@@ -57,7 +59,7 @@ export function loadEditorProject(task: EditorTask, width: number, height: numbe
     tracks,
     bgm: withoutMutedOriginal(parseJsonField(task.bgmMapInfo, {}), parseJsonField(task.wavInfo, {})),
     clips: clips.length > 0 ? clips : [wholeVideo],
-    overlays: parseJsonField(task.textOverlayInfo, []),
+    overlays: savedOverlays(task),
     config: loadSubtitleConfig(task.srtJsonInfo, width, height),
     composite: parseJsonField(task.compositeProgressInfo, {
       isExpand: true,
@@ -77,7 +79,11 @@ export function reportedVideoSize(task: EditorTask) {
 }
 
 function savedRows(task: EditorTask): SubtitleRow[] {
-  const rows = parseJsonField<SubtitleRow[]>(task.subtitleInfo, [])
+  const rows = parseJsonField<SubtitleRow[]>(task.subtitleInfo, []).map((row) => ({
+    ...row,
+    originalText: row.originalText ?? '',
+    targetText: row.targetText ?? '',
+  }))
   if (rows.length > 0 || !isSubtitleOnlyTask(task)) return rows
   const translated = parseJsonField<RecognitionSegment[]>(task.destRtasrInfo, [])
   return parseJsonField<RecognitionSegment[]>(task.originalRtasrInfo, []).map(
@@ -88,6 +94,14 @@ function savedRows(task: EditorTask): SubtitleRow[] {
       targetText: translated[index]?.result ?? '',
     }),
   )
+}
+
+function savedOverlays({ textOverlayInfo }: EditorTask): TextOverlay[] {
+  return parseJsonField<TextOverlay[]>(textOverlayInfo, []).map((overlay) => ({
+    ...overlay,
+    text: overlay.text ?? '',
+    style: { ...overlay.style, ...loadStyle(overlay.style ?? {}, DEFAULT_OVERLAY_STYLE) },
+  }))
 }
 
 function projected(manifest: ManifestV2, taskId: number, saved: Pick<EditorProject, 'rows' | 'tracks'>) {

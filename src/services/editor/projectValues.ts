@@ -2,10 +2,10 @@ import { deepCopy } from '@/session/jsonValues'
 import { SINGLE_VOICE_TASK_TYPES, SUBTITLE_TRANSLATION } from '@/session/taskTypes'
 import type { AudioBlock, EditorProject, EditorTask, JsonField, SubtitleRow } from './project'
 
-/** A field that holds JSON text or the value itself; the fallback when it is absent or empty. */
+/** A field that holds JSON text or the value itself; the fallback when it is absent, empty or null. */
 export function parseJsonField<T>(value: JsonField | undefined, fallback: T): T {
   if (value == null || value === '') return fallback
-  return typeof value === 'string' ? JSON.parse(value) : (deepCopy(value) as T)
+  return (typeof value === 'string' ? JSON.parse(value) : (deepCopy(value) as T)) ?? fallback
 }
 
 export const isSingleVoiceTask = (task: EditorTask) => SINGLE_VOICE_TASK_TYPES.includes(Number(task.taskType))

@@ -23,7 +23,10 @@ export function loadSubtitleConfig(
   height: number,
 ): SubtitleConfig {
   const saved = parseJsonField<SavedConfig>(field, {})
-  const style = loadStyle(saved.style ?? {}, diagonal(width, height))
+  const style = loadStyle(saved.style ?? {}, DEFAULT_SUBTITLE_STYLE)
+  const ratio = Number(saved.style?.fontSizeRatio)
+  // Rounded, or a size of 45 would come back as 44.99999999999999.
+  if (ratio > 0) style.fontSize = Number((ratio * diagonal(width, height)).toFixed(6))
   const loadFrame = (frame: FrameRect | undefined, isOriginalSubtitle: boolean) => {
     const pixels = looksLikePercentFrame(frame) ? transformFrameToPixel(frame!, width, height) : frame
     const options = { isOriginalSubtitle, bottomAnchored: style.verticalAlign === 'bottom' }
@@ -49,13 +52,11 @@ export function savedSubtitleConfig({ config, width, height }: EditorProject): S
 
 const diagonal = (width: number, height: number) => Math.sqrt(width ** 2 + height ** 2)
 
-function loadStyle(saved: SavedStyle, diagonalPx: number): TextStyle {
-  const base = DEFAULT_SUBTITLE_STYLE
-  const ratio = Number(saved.fontSizeRatio)
+/** A saved style, with the value of the base wherever it has none. */
+export function loadStyle(saved: Partial<TextStyle>, base: TextStyle): TextStyle {
   return {
     fontFamily: saved.fontFamily ?? base.fontFamily,
-    // Rounded, or a size of 45 would come back as 44.99999999999999.
-    fontSize: ratio > 0 ? Number((ratio * diagonalPx).toFixed(6)) : (saved.fontSize ?? base.fontSize),
+    fontSize: saved.fontSize ?? base.fontSize,
     lineHeight: saved.lineHeight ?? base.lineHeight,
     fontWeight: saved.fontWeight ?? base.fontWeight,
     fontStyle: saved.fontStyle ?? base.fontStyle,
@@ -65,8 +66,13 @@ function loadStyle(saved: SavedStyle, diagonalPx: number): TextStyle {
     verticalAlign: saved.verticalAlign ?? undefined,
     paddingX: saved.paddingX ?? undefined,
     paddingY: saved.paddingY ?? undefined,
-    stroke: { ...base.stroke, ...saved.stroke },
-    background: { ...base.background, ...saved.background },
-    shadow: { ...base.shadow, ...saved.shadow },
+    stroke: withValuesOf(saved.stroke, base.stroke),
+    background: withValuesOf(saved.background, base.background),
+    shadow: withValuesOf(saved.shadow, base.shadow),
   }
+}
+
+function withValuesOf<Effect extends object>(saved: Effect | null | undefined, base: Effect): Effect {
+  const values = Object.entries(saved ?? {}).filter(([, value]) => value != null)
+  return { ...base, ...Object.fromEntries(values) }
 }
