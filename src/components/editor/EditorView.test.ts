@@ -70,9 +70,12 @@ test('a new row reaches from the playhead to the next row, 3 s at most, and need
     editor.seek(ms)
     return view.runEditorAction(() => addSubtitleAtPlayhead(editor))
   }
+  view.activeRow = 1
   await addAt(bg - 100.2)
   expect(rows()[1]).toMatchObject({ bg: bg - 100, eg: bg, targetText: '' })
+  expect(view.activeRow).toBe(2)
   await editor.undo()
+  expect(view.activeRow).toBe(1)
   await addAt(bg)
   expect(rows()[2]).toMatchObject({ bg, eg: bg + 3000, manualCreated: true })
   await addAt(duration)

@@ -1,11 +1,11 @@
-import { inject, type InjectionKey } from 'vue'
+import { inject, type InjectionKey, watch } from 'vue'
 import { type Locale, textOf } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
 import { ServiceError } from '@/platform/ServiceError'
 import { DEFAULT_EXPORT_SETTINGS, type ExportProfile } from '@/services/editor-export/exportSettings'
 import type { EditorSession } from '@/services/editor/EditorSession'
 import type { EditorProject, EditorSelectionItem, TextSide, TimelineKind } from '@/services/editor/project'
-import { isSubtitleOnlyTask } from '@/services/editor/projectValues'
+import { findRowAgain, isSubtitleOnlyTask } from '@/services/editor/projectValues'
 import { timbreDisplayName, voiceDisplayName } from '@/services/speech/voiceLabels'
 import type { VoiceStore } from '@/services/speech/VoiceStore'
 import { messageOf } from '@/session/messageOf'
@@ -69,6 +69,11 @@ export class EditorView extends Model {
     private readonly currentLocale: () => Locale,
   ) {
     super()
+    watch(
+      () => editor.project,
+      (project, before) => project && before && this.#followRows(before, project),
+      { flush: 'sync' },
+    )
   }
 
   get locale() {
@@ -160,6 +165,13 @@ export class EditorView extends Model {
     if (editor.multiSelection) return
     if (item.kind === 'subtitle') this.activeRow = item.index ?? 0
     this.pane = PANE_OF_BLOCK[item.kind]
+  }
+
+  /** A row that comes or goes before the open one must not take its place. */
+  #followRows(before: EditorProject, after: EditorProject) {
+    const index = findRowAgain(before, this.activeRow, after)
+    if (index >= 0) this.activeRow = index
+    this.lastCursor.index = findRowAgain(before, this.lastCursor.index, after)
   }
 
   openRowAudio(row: number) {

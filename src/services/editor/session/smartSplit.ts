@@ -10,6 +10,8 @@ const SHORTEST_SECONDS = 3
 export async function smartSplit(editor: EditorSession, chosen: number) {
   const valid = editor.follow()
   const before = editor.editableProject
+  if (before?.rows[chosen]?.targetText.trim() === '')
+    throw new Error('videoEditor.subtitleOps.splitEmptyText')
   if (!before || !(await saveIfDirty(editor)) || !valid()) return
   const project = editor.project!
   const index = findRowAgain(before, chosen, project)
