@@ -62,6 +62,8 @@ function sessionState() {
     detailSource: 'result' as DetailSource,
     detailUrl: '',
     detailError: '',
+    /** The result can only be had from the editor. */
+    detailEdited: false,
     detailLoading: false,
   }
 }

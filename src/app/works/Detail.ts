@@ -1,5 +1,6 @@
 import { isAudioTaskType } from '@/session/catalog'
 import { Choices } from '@/session/Choices'
+import { needsEditor } from '@/session/fastResult'
 import { Latest } from '@/session/Latest'
 import type { WorkRecord } from '@/session/records'
 import { IMAGE_GENERATION } from '@/session/taskTypes'
@@ -74,7 +75,7 @@ export class Detail extends Feature {
       await Promise.all([works.loadCovers([work]), shown || this.#showMedia(current)])
       if (current()) state.detailError = ''
     } catch (error) {
-      if (current()) state.detailError = runner.errorText(error)
+      if (current()) state.detailError = this.#offersEditor(error) ? '' : runner.errorText(error)
     } finally {
       if (current()) state.detailLoading = this.#choices.waiting
       runner.schedule()
@@ -123,6 +124,7 @@ export class Detail extends Feature {
     state.detail = work
     state.detailSource = source
     state.detailError = ''
+    state.detailEdited = false
     state.detailUrl = ''
     return this.refreshDetail()
   }
@@ -146,8 +148,22 @@ export class Detail extends Feature {
     const { runner, state } = this.app
     const current = this.#latest.follow()
     state.detailLoading = true
-    await runner.runAction(() => action(current))
+    await runner.runAction(async () => {
+      try {
+        await action(current)
+      } catch (error) {
+        if (!current() || !this.#offersEditor(error)) throw error
+      }
+    })
     if (current()) state.detailLoading = this.#choices.waiting
+  }
+
+  /** Another try at an edited work's result would not help, so the page offers the editor instead. */
+  #offersEditor(error: unknown) {
+    const { editor, state } = this.app
+    const offers = needsEditor(error) && editor.takes(state.detail!)
+    state.detailEdited ||= offers
+    return offers
   }
 
   /** Loads the address of the chosen media. What becomes of an earlier choice no longer shows. */

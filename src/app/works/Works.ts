@@ -1,4 +1,5 @@
 import { isAudioTaskType } from '@/session/catalog'
+import { needsEditor } from '@/session/fastResult'
 import { isUserCancelled, USER_CANCELLED } from '@/session/isUserCancelled'
 import type { PagedList } from '@/session/PagedList'
 import type { AssetRecord, WorkRecord } from '@/session/records'
@@ -65,13 +66,13 @@ export class Works extends Feature {
 
   checkin = () => this.app.runner.runAction(() => this.app.models.library.checkin(), 'checked')
 
-  /** Saves a listed work's result; its failure goes back to the works screen in readable words. */
+  /** Saves a listed work's result; its failure goes back to the works screen, in readable words unless that asks for them. */
   downloadWork = async (work: WorkRecord) => {
     const { models, runner } = this.app
     try {
       await this.save(work, await models.library.result(work.id))
     } catch (error) {
-      throw isUserCancelled(error) ? error : new Error(runner.errorText(error))
+      throw isUserCancelled(error) || needsEditor(error) ? error : new Error(runner.errorText(error))
     }
   }
 

@@ -38,6 +38,17 @@ test.each([
   expect(collections.selectedWorks).toHaveLength(3)
 })
 
+test('a work that only the editor can export holds up no other download', async () => {
+  let turn = 0
+  const { library, collections, view, saved } = await worksPage(5, () => {
+    if (++turn === 2) throw new Error('WEB_EDITOR_REQUIRED')
+  })
+  const [first, edited, last] = library.works.records.map(({ id }) => id)
+  collections.selectedWorks = [first!, edited!, last!]
+  await view.downloadSelected()
+  expect([saved, view.editedWorks.map(({ id }) => id), view.pageError]).toEqual([[first, last], [edited], ''])
+})
+
 test('works that moved up after a deletion are not skipped by the next page', async () => {
   const { service, library, view } = await worksPage(30)
   for (const work of library.works.records.filter(({ deletable }) => deletable).slice(0, 3)) {

@@ -4,6 +4,7 @@ import { toast } from '@/platform/dialogs'
 import { ServiceError } from '@/platform/ServiceError'
 import type { CollectionsStore } from '@/services/tasks/CollectionsStore'
 import { categoryOfScope } from '@/services/tasks/workFilter'
+import { needsEditor } from '@/session/fastResult'
 import { isUserCancelled } from '@/session/isUserCancelled'
 import { Model } from '@/session/Model'
 import type { WorkRecord } from '@/session/records'
@@ -37,6 +38,8 @@ export class WorksView extends Model {
   batchDownloading = false
   batchDone = 0
   batchTotal = 0
+  /** Works that were to be saved, but can only be exported in the editor. */
+  editedWorks: WorkRecord[] = []
   #left = false
 
   constructor(
@@ -122,7 +125,7 @@ export class WorksView extends Model {
   }
 
   download(work: WorkRecord) {
-    return this.runGuarded(() => this.host.download(work))
+    return this.runGuarded(() => this.#save(work))
   }
 
   confirmDelete() {
@@ -146,7 +149,7 @@ export class WorksView extends Model {
     })
   }
 
-  /** Saves the selected works one by one; the first that can't be saved ends it and is named. */
+  /** Saves the selected works one by one; the first that fails ends it and is named. */
   async downloadSelected() {
     if (this.batchDownloading) return
     const selected = new Set(this.collections.selectedWorks)
@@ -157,7 +160,7 @@ export class WorksView extends Model {
     this.batchTotal = works.length
     for (const work of works) {
       try {
-        await this.host.download(work)
+        await this.#save(work)
       } catch (error) {
         this.#report(error, `${workDisplayName(work, appLocale.value)}: `)
         break
@@ -165,6 +168,17 @@ export class WorksView extends Model {
       this.batchDone++
     }
     this.batchDownloading = false
+  }
+
+  /** An edited work waits for the editor, and holds up no other. */
+  async #save(work: WorkRecord) {
+    try {
+      await this.host.download(work)
+    } catch (error) {
+      if (!needsEditor(error)) throw error
+      this.editedWorks.push(work)
+      if (this.#left) toast(`${workDisplayName(work, appLocale.value)}: ${errorText(error, appLocale.value)}`)
+    }
   }
 
   /** The page is gone, so what fails from now on is told in a toast. */
