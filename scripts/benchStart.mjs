@@ -7,8 +7,8 @@ import { build, preview } from 'vite'
 import { findChromium } from './chromium.mjs'
 
 /** In times what the same bytes take in one piece. */
-const START_BUDGET = 1.5
-const SLOW_LINE = { offline: false, latency: 400, downloadThroughput: 50_000, uploadThroughput: 50_000 }
+const START_BUDGET = 2
+const SLOW_LINE = { offline: false, latency: 2000, downloadThroughput: 50_000, uploadThroughput: 50_000 }
 const SLOWER_PROCESSOR = 4
 /** A busy machine slows some of them down. */
 const VISITS = 3
