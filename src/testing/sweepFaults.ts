@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import type { AppController } from '@/app/AppController'
-import { errorText } from '@/app/errorText'
 import type { Fault } from './localService'
 import { reloadedApp, signedInApp, type SignedInApp } from './testApp'
 
@@ -17,8 +16,8 @@ export interface PaidFlow {
   waysOut: Record<string, Step>
   /** Asks for what is still unpaid once more, which shows that the tool is usable. Without it: `prepare` and `start`. */
   again?: Step
-  /** Asks for other work of the same kind, and gives what the app says if it does not send it. */
-  other?: (app: AppController, user: SignedInApp) => Promise<string>
+  /** Asks for other work of the same kind, which is made whatever becomes of the first. */
+  other?: Step
   /** How often the service has charged; without it, the charges in the ledger. */
   charges?: (user: SignedInApp) => number
   /** The charges of one undisturbed run; one without it. */
@@ -26,6 +25,13 @@ export interface PaidFlow {
   /** The faults that it meets; all without it. */
   effects?: Effect[]
 }
+
+/** A bare error page, an empty reply, and none at all. */
+const DEAD_ENDS = [
+  { effect: 'status', message: '<html>' },
+  { effect: 'status', status: 200, code: 0 },
+  { effect: 'never-arrives' },
+] as const
 
 /** A "status" meets everything that is sent to one address, also later. Only a stream can be "cut". */
 type Effect = Fault['effect']
@@ -42,13 +48,13 @@ export function sweepFaults(flow: PaidFlow) {
   const again: Step = flow.again ?? ((app, user) => prepare(app, user).then(() => start(app, user)))
 
   /** Starts the work under a fault and loads the page again. */
-  async function disturbed(fault: Fault) {
+  async function disturbed(...faults: Fault[]) {
     const user = await signedInApp()
     const { service } = user
     await prepare(user.app, user)
     await quiet()
     const before = { charges: charges(user), requests: service.log().length }
-    service.fault(fault)
+    for (const fault of faults) service.fault(fault)
     await start(user.app, user)
     user.app.navigation.dispose()
     await quiet()
@@ -69,18 +75,21 @@ export function sweepFaults(flow: PaidFlow) {
     return answered.length
   }
 
-  /** Whatever is sent to the address fails, also on every way out. */
-  async function failing(path: string) {
-    const fault: Fault = { method: 'POST', path, effect: 'status', message: '<html>', times: Infinity }
-    const { user, service, paid, app } = await disturbed(fault)
+  /** Whatever is sent to the address fails in one way, also on every way out, and so does every look-up. */
+  async function failing(path: string, answer: (typeof DEAD_ENDS)[number]) {
+    const faults = [
+      { method: 'POST', path, times: Infinity, ...answer },
+      { method: 'GET', path: '*/submissions/*', times: Infinity, ...answer },
+    ]
+    const { user, service, paid, app } = await disturbed(...faults)
     for (const wayOut of Object.values(flow.waysOut)) {
-      service.fault(fault)
+      for (const fault of faults) service.fault(fault)
       await wayOut(app, user).catch(() => undefined)
     }
     service.clearFaults()
     if (paid() < expected) await again(app, user)
     app.navigation.dispose()
-    expect(paid(), path).toBe(expected)
+    expect(paid(), `${path} ${JSON.stringify(answer)}`).toBe(expected)
   }
 
   const { effects = EFFECTS } = flow
@@ -101,7 +110,7 @@ export function sweepFaults(flow: PaidFlow) {
       async () => {
         const { answered } = await disturbed(hold(Infinity))
         const paths = answered.filter(isPost).map(({ path }) => path.replace(/\d+/g, '*'))
-        for (const path of new Set(paths)) await failing(path)
+        for (const path of new Set(paths)) for (const answer of DEAD_ENDS) await failing(path, answer)
       },
       SWEEP_MS,
     )
@@ -116,11 +125,7 @@ export function sweepFaults(flow: PaidFlow) {
         await flow.waysOut[way]!(app, user)
         await service.deliver()
         const before = paid()
-        const said = await other(app, user)
-        if (paid() === before) {
-          expect(said, `at request ${skip + 1}`).toBe(errorText('ARRIVED_EARLIER', app.state.locale))
-          await other(app, user)
-        }
+        await other(app, user)
         app.navigation.dispose()
         expect(paid(), `at request ${skip + 1}`).toBe(before + expected)
       }

@@ -73,7 +73,6 @@ sweepFaults({
     app.models.avatar.setPromptMode('custom')
     app.models.avatar.setPrompt('Smile.')
     await ignoring(app.models.avatar.submit())
-    return app.state.notice
   },
 })
 

@@ -25,14 +25,14 @@ async function importVideos({ app, phone }: SignedIn, count: number) {
   return assets
 }
 
-async function headSwap({ account, app, service }: SignedIn, videos: AssetRecord[]) {
+async function headSwap({ account, app, service }: SignedIn, videos: AssetRecord[], face = 'face.png') {
   await app.tools.openTool(toolOf('face'))
   await app.swap.setFaceMode('head')
   await app.sources.selectVideoAssets(videos)
-  const known = account().assets.find(({ name }) => name === 'face.png')
+  const known = account().assets.find(({ name }) => name === face)
   const portrait = known
     ? await app.models.collections.assetDetail(known.id)
-    : service.addAsset(PHONE_NUMBER, { name: 'face.png' })
+    : service.addAsset(PHONE_NUMBER, { name: face })
   await app.swap.selectPortrait([portrait])
   app.models.taskForm.portraitAgreed = true
 }
@@ -50,7 +50,7 @@ const WAYS = {
   },
 }
 
-/** Submits videos of the library from an empty form, and gives what the app says about it. */
+/** Submits videos of the library from an empty form. */
 async function submitAnew(
   user: SignedIn,
   way: keyof typeof WAYS,
@@ -65,10 +65,9 @@ async function submitAnew(
     ({ id, kind }) => kind === 'video' && !paid.includes(id),
   )
   if (!unpaidOnly) Object.assign(app.models.taskForm, OTHER_OPTIONS)
-  if (way === 'swap') await headSwap({ ...user, app }, videos)
+  if (way === 'swap') await headSwap({ ...user, app }, videos, unpaidOnly ? undefined : 'other.png')
   else await app.sources.selectVideoAssets(videos)
   await app.quotes.confirmSubmit()
-  return app.state.notice
 }
 
 const OTHER_OPTIONS = { removeSubtitle: true, eraseMode: 2, regions: [{ x: 0, y: 0, width: 1, height: 0.5 }] }

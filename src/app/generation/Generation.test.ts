@@ -45,7 +45,6 @@ for (const [name, tool, expected] of [
       const store = await opened(app, tool, 3)
       store.prompt = 'A lake at noon'
       await quietly(generate(app))
-      return store.error
     },
   })
 }

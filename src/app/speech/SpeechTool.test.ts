@@ -31,7 +31,6 @@ sweepFaults({
     const app = await reloadedApp(phone)
     await write(app, 80)
     await app.speechTool.confirmSubmit()
-    return app.state.notice
   },
 })
 
