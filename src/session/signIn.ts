@@ -41,77 +41,61 @@ export async function restoreSession(flow: SessionFlow) {
   })
 }
 
-export async function signIn(flow: SessionFlow, phone: string, secret: string, mode: 'sms' | 'password') {
+export function signIn(flow: SessionFlow, phone: string, secret: string, mode: 'sms' | 'password') {
+  const [path, field] =
+    mode === 'sms' ? ['/login/loginByPhoneAndMsg', 'code'] : ['/login/loginByPhoneAndPassword', 'password']
+  const ask = () => flow.api<SignInReply>(path, 'POST', { phone, [field]: secret, endpoint: 'APP' }, true)
+  return begin(flow, ask, () => forgetCredential(flow))
+}
+
+export function signInByWechat(flow: SessionFlow) {
+  const ask = async () => {
+    const { token } = await runWechatAuthorization(
+      'login',
+      (path, method, body) => flow.api(path, method, body),
+      flow.platform.wechatAuthorize,
+      () => flow.token,
+    )
+    const reply = token as SignInReply | undefined
+    if (!reply?.tokenValue) throw new Error('SESSION_TOKEN_MISSING')
+    return reply
+  }
+  return begin(flow, ask, () => flow.clearSession())
+}
+
+/** Begins the session that the service grants, and takes up what an earlier one has left open. */
+async function begin(flow: SessionFlow, ask: () => Promise<SignInReply>, undo: () => unknown) {
   if (flow.busy || flow.owner) throw new Error('BUSY')
   await flow.exclusively(async () => {
     const ended = flow.sessionEnded()
     try {
-      const [path, field] =
-        mode === 'sms'
-          ? ['/login/loginByPhoneAndMsg', 'code']
-          : ['/login/loginByPhoneAndPassword', 'password']
-      const body = { phone, [field]: secret, endpoint: 'APP' }
-      await adopt(flow, await flow.api<SignInReply>(path, 'POST', body, true))
+      const { tokenValue, firstLogin } = await ask()
+      flow.token = tokenValue
+      flow.firstLogin = firstLogin === 0
+      const user = await flow.api<UserRecord | null>('/user/getUserInfo')
+      if (!isId(user?.id)) throw new Error('INVALID_USER')
+      flow.owner = user.id
       flow.restored = true
       await flow.persistSession()
       await loadRecords(flow)
       if (ended()) throw new Error('SESSION_CHANGED')
     } catch (error) {
-      if (!ended()) forgetCredential(flow)
+      if (!ended()) await undo()
       throw error
     }
   })
-  const { recovery } = flow
-  if (recovery?.taskId || recovery?.submitStarted)
-    await resolveRecovery(flow, () => !flow.owner || !flow.token)
-}
-
-export async function signInByWechat(flow: SessionFlow) {
-  if (flow.busy || flow.owner) throw new Error('BUSY')
-  await flow.exclusively(async () => {
-    const ended = flow.sessionEnded()
-    try {
-      const { token } = await runWechatAuthorization(
-        'login',
-        (path, method, body) => flow.api(path, method, body),
-        flow.platform.wechatAuthorize,
-        () => flow.token,
-      )
-      const reply = token as SignInReply | undefined
-      if (!reply?.tokenValue) throw new Error('SESSION_TOKEN_MISSING')
-      await adopt(flow, reply)
-      await loadRecords(flow)
-      if (ended()) throw new Error('SESSION_CHANGED')
-      flow.restored = true
-      await flow.persistSession()
-    } catch (error) {
-      if (!ended()) await flow.clearSession()
-      throw error
-    }
-  })
-  if (flow.recovery?.submitStarted) await resolveRecovery(flow, () => !flow.owner)
-}
-
-async function adopt(flow: SessionFlow, { tokenValue, firstLogin }: SignInReply) {
-  flow.token = tokenValue
-  flow.firstLogin = firstLogin === 0
-  const user = await flow.api<UserRecord | null>('/user/getUserInfo')
-  if (!isId(user?.id)) throw new Error('INVALID_USER')
-  flow.owner = user.id
+  if (!flow.recovery?.submitStarted) return
+  try {
+    await flow.refresh()
+  } catch (error) {
+    if (!flow.owner) throw error
+    flow.recoveryError = messageOf(error)
+  }
 }
 
 async function loadRecords(flow: SessionFlow) {
   flow.takeRecovery(flow.platform.load(flow.owner))
   await flow.loadPendingSpeech()
-}
-
-async function resolveRecovery(flow: SessionFlow, signedOut: () => boolean) {
-  try {
-    await flow.refresh()
-  } catch (error) {
-    if (signedOut()) throw error
-    flow.recoveryError = messageOf(error)
-  }
 }
 
 function forgetCredential(flow: SessionFlow) {

@@ -4,6 +4,7 @@ import { isRefusal } from '@/session/isRefusal'
 import { USER_CANCELLED } from '@/session/isUserCancelled'
 import { Model } from '@/session/Model'
 import type { VoiceRecord } from '@/session/records'
+import { draftPlace, StoredOrder } from '@/session/StoredOrder'
 import { uploadFile } from '@/session/uploadFile'
 import { uploadKind } from './cloneRules'
 import { VOICE_TYPES } from './VoiceStore'
@@ -64,7 +65,7 @@ export class VoiceSubmission extends Model {
   }
 
   restore() {
-    this.pending = this.#stored(this.library.session().owner) ?? this.pending
+    this.pending = this.#stored(this.library.session().owner).load() ?? this.pending
     this.mayGiveUp = false
   }
 
@@ -103,7 +104,7 @@ export class VoiceSubmission extends Model {
       throw new Error('CLONE_ARRIVED_LATE')
     }
     const record = { owner, ...sign, priorIds: voices.map(({ id }) => id) }
-    this.library.platform.storeDraft?.(owner, this.draftKey, record)
+    this.#stored(owner).store(record)
     this.pending = record
     this.sending = true
     try {
@@ -170,8 +171,11 @@ export class VoiceSubmission extends Model {
   }
 
   #stored(owner: number) {
-    const record = this.library.platform.loadDraft?.(owner, this.draftKey)
-    return isVoiceOf(owner, record) ? record : null
+    return new StoredOrder<PendingVoice>(
+      draftPlace(this.library.platform, owner, this.draftKey),
+      (record) => isVoiceOf(owner, record),
+      (record) => JSON.stringify(record),
+    )
   }
 
   #dropped(owner: number) {
@@ -195,9 +199,7 @@ export class VoiceSubmission extends Model {
   }
 
   #forget(record: PendingVoice) {
-    // By now the device may hold another tab's record.
-    if (sameVoice(this.#stored(record.owner), record))
-      this.library.platform.removeDraft?.(record.owner, this.draftKey)
+    this.#stored(record.owner).remove(record)
     this.pending = null
     this.mayGiveUp = false
   }
