@@ -30,10 +30,15 @@ export class StoredOrder<Order extends object> {
     return this.isOpen(record) ? (record as Order) : undefined
   }
 
+  /** This order as the device has it now; none when it is gone or another has taken its place. */
+  latest(record?: Order) {
+    const stored = this.load()
+    return stored && record && this.idOf(stored) === this.idOf(record) ? stored : undefined
+  }
+
   /** An open order that is not this one. */
   other(record?: Order) {
-    const stored = this.load()
-    return stored && !(record && this.idOf(stored) === this.idOf(record)) ? stored : undefined
+    return this.latest(record) ? undefined : this.load()
   }
 
   /** Fails when the place is taken, or the device has no room. */
@@ -45,7 +50,7 @@ export class StoredOrder<Order extends object> {
   /** Notes what has become of an order, unless its record is gone. It is true with or without room on the device. */
   update(record: Order) {
     try {
-      if (this.load() && !this.other(record)) this.place.store(record)
+      if (this.latest(record)) this.place.store(record)
     } catch {
       // The request id still finds it.
     }

@@ -151,14 +151,6 @@ export class EditorSession extends EditorState {
     return this.#pendingRows.value
   }
 
-  get recoveryFailed() {
-    return this.recoveryFailure !== undefined
-  }
-
-  get recoveryHopeless() {
-    return this.recoveryFailure === 'definite'
-  }
-
   /** Fails only when nobody is signed in; every other failure is kept in `error`. */
   async open(taskId: number) {
     this.clear()

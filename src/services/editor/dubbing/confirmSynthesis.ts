@@ -1,12 +1,11 @@
 import { inOneTab } from '@/session/inOneTab'
-import { isRefusal } from '@/session/isRefusal'
 import type { EditorSession, Valid } from '../EditorSession'
 import { rowFailure } from '../rowFailure'
 import { checkUnchangedOnService } from '../session/saving'
 import { LEGACY_SPEED_RANGE } from '../speedRanges'
 import { renewLegacyRequest } from './legacyRequests'
 import { renewManifestRequest } from './manifestRequests'
-import { storedSynthesis, storeSynthesis } from './pendingSynthesis'
+import { synthesisRecord } from './pendingSynthesis'
 import { dubbingKey, refreshCredits, settleSynthesis } from './settleSynthesis'
 import type { SynthesisRequest } from './synthesis'
 
@@ -42,22 +41,15 @@ async function sendEach(editor: EditorSession, requests: SynthesisRequest[], val
     if (!valid() || editor.uncertain || meetsOpenRecord(editor)) return
     const request = await withId(editor, renewed(editor, approved))
     if (!valid()) return
-    storeSynthesis(editor, request)
+    synthesisRecord(editor).store(request)
     editor.pendingSynthesis = request
-    try {
-      await settleSynthesis(editor)
-    } catch (error) {
-      // The service has said no, so there is no outcome left to ask for.
-      if (valid() && isRefusal(error) && !editor.pendingSynthesis?._fitPending)
-        editor.recoveryFailure = 'definite'
-      throw error
-    }
+    await settleSynthesis(editor)
   }
 }
 
 /** What another tab has left open comes first. */
 function meetsOpenRecord(editor: EditorSession) {
-  editor.pendingSynthesis = storedSynthesis(editor)
+  editor.pendingSynthesis = synthesisRecord(editor).load() ?? null
   editor.uncertain = editor.pendingSynthesis !== null
   return editor.uncertain
 }

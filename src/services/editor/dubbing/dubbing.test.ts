@@ -229,7 +229,7 @@ test('a merged row is not left with audio that still says a half that was delete
 test('what another phone has dubbed is not taken for a dubbing that was given up here', async () => {
   const { editor, service, session, taskId, reopened } = await testEditor()
   editor.text(0, 'target', 'One.')
-  service.fault({ ...COMPOSE, effect: 'refuse', times: 2 })
+  service.fault({ ...COMPOSE, effect: 'never-arrives', times: 2 })
   await quietly(dubPendingRows(editor))
   await quietly(editor.recoverSynthesis())
   editor.giveUpSynthesis()
@@ -271,7 +271,7 @@ test('audio that awaits a place is aligned and settled without a second charge',
   await expect(dubPendingRows(editor)).rejects.toMatchObject({ code: 211407 })
   const after = await reopened()
   await expect(after.recoverSynthesis()).rejects.toMatchObject({ code: 211407 })
-  expect([after.pendingSynthesis?._fitPending, after.recoveryFailure]).toEqual([true, 'unknown'])
+  expect([after.pendingSynthesis?._fitPending, after.mayGiveUp]).toEqual([true, false])
   after.giveUpSynthesis()
   await after.recoverSynthesisFit()
   expect([after.pendingSynthesis, after.editable, after.staleAudio, charges()]).toEqual([
@@ -283,16 +283,15 @@ test('audio that awaits a place is aligned and settled without a second charge',
   expect(await after.exportVideo()).toBe(true)
 })
 
-test('a refused dubbing can be given up, and its row is pending again', async () => {
-  const { editor, reopened } = await testEditor()
-  editor.text(0, 'target', '[fail]')
-  await expect(dubPendingRows(editor)).rejects.toThrow()
-  await expect(editor.recoverSynthesis()).rejects.toThrow()
-  expect(editor.recoveryHopeless).toBe(true)
-  editor.giveUpSynthesis()
-  const after = await reopened()
-  expect([after.editable, after.pendingAudioIndices]).toEqual([true, [0]])
-})
+test.each([{}, LEGACY])(
+  'a refused dubbing locks nothing, and its row is pending still (%j)',
+  async (project) => {
+    const { editor } = await testEditor(project)
+    editor.text(0, 'target', '[fail]')
+    await expect(dubPendingRows(editor)).rejects.toThrow()
+    expect([editor.pendingSynthesis, editor.editable, editor.pendingAudioIndices]).toEqual([null, true, [0]])
+  },
+)
 
 test('a voice that does not fit its row is kept, and fits without a second charge once the row is longer', async () => {
   const { editor, charges } = await testEditor(LEGACY)

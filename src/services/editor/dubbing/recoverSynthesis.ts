@@ -7,12 +7,9 @@ import { rowNeedsDubbing } from '../rowText'
 import { reloadProject } from '../session/saving'
 import { rememberGivenUp } from './knownDubs'
 import { holdsTexts } from './manifestRequests'
-import { removeSynthesis, storedState } from './pendingSynthesis'
+import { synthesisRecord } from './pendingSynthesis'
 import { AWAITS_PLACEMENT, closeRecord, refreshCredits, settleSynthesis } from './settleSynthesis'
 import type { ManifestRunContext, PendingSynthesis } from './synthesis'
-
-/** "definite" when trying again can't help. */
-export type RecoveryFailure = 'unknown' | 'definite'
 
 const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
 const DEFINITE_FAILURES = [
@@ -61,19 +58,19 @@ async function attempt(editor: EditorSession, recover: () => Promise<void>) {
     await recover()
     refreshCredits(editor)
   } catch (error) {
-    if (valid()) {
+    if (valid() && editor.pendingSynthesis) {
       editor.lock(error)
-      editor.recoveryFailure = isDefinite(error, editor.pendingSynthesis) ? 'definite' : 'unknown'
+      editor.recoveryFailed = true
+      editor.mayGiveUp = mayGiveUp(error, editor.pendingSynthesis)
     }
     throw error
   }
 }
 
-function isDefinite(error: unknown, pending: PendingSynthesis | null) {
-  if (error instanceof ServiceError) return isRefusal(error) && error.code !== AWAITS_PLACEMENT
-  // A server that keeps failing the request itself would lock the work for good.
-  if (/^HTTP_\d+$/.test(messageOf(error))) return !pending?._result
-  return DEFINITE_FAILURES.includes(messageOf(error))
+/** Nothing that is paid is lost by it, or trying again can't help. */
+function mayGiveUp(error: unknown, { _fitPending, _result }: PendingSynthesis) {
+  const refused = isRefusal(error) && !(error instanceof ServiceError && error.code === AWAITS_PLACEMENT)
+  return refused || DEFINITE_FAILURES.includes(messageOf(error)) || !(_result ?? _fitPending)
 }
 
 /** Gives up a legacy request that has no result. Should it have one after all, it is never applied. */
@@ -81,16 +78,16 @@ export function closeLegacySynthesis(editor: EditorSession) {
   const pending = editor.pendingSynthesis
   if (!pending?._legacy || pending._result || editor.busy) return
   // The request of an earlier visit or of another tab may have been answered while the notice was up.
-  const stored = storedState(editor, pending)
+  const stored = synthesisRecord(editor).latest(pending)
   if (stored?._result) editor.pendingSynthesis = stored
   else closeRecord(editor, pending)
 }
 
-/** Drops a record that can never be settled. The project may be out of date, so it stays locked until it is opened again. */
+/** Drops a record that can't be settled. The project may be out of date, so it stays locked until it is opened again. */
 export function giveUpSynthesis(editor: EditorSession) {
-  if (!editor.pendingSynthesis || !editor.recoveryHopeless || editor.busy) return
-  removeSynthesis(editor, editor.pendingSynthesis)
+  if (!editor.pendingSynthesis || !editor.mayGiveUp || editor.busy) return
+  synthesisRecord(editor).remove(editor.pendingSynthesis)
   if (editor.pendingSynthesis.manifestRunContext) rememberGivenUp(editor, editor.pendingSynthesis)
   editor.pendingSynthesis = null
-  editor.recoveryFailure = undefined
+  editor.recoveryFailed = editor.mayGiveUp = false
 }

@@ -8,7 +8,7 @@ import { nextVersion } from '../session/projectVersions'
 import { reloadProject, sendProject } from '../session/saving'
 import { applyLegacySynthesisResult } from './applyLegacySynthesisResult'
 import { renewLegacyRequest } from './legacyRequests'
-import { noteAnswer, placeOf, removeSynthesis, storedState, storeSynthesis } from './pendingSynthesis'
+import { synthesisRecord } from './pendingSynthesis'
 import type { PendingSynthesis, SynthesisResult } from './synthesis'
 
 /** The service has made the audio, but found no place for it. */
@@ -16,12 +16,14 @@ export const AWAITS_PLACEMENT = 211407
 
 const PLAN_RESULT = ['editorManifestV2', 'subtitleInfoJson', 'destTrackInfoJson', 'regeneratedRunId'] as const
 
-/** Takes the pending request from wherever it stands to a reloaded project. Any failure keeps its record. */
+/** Takes the pending request from wherever it stands to a reloaded project. Only a refusal ends its record too. */
 export async function settleSynthesis(editor: EditorSession) {
   const pending = editor.pendingSynthesis
   if (!pending || editor.busy || !editor.project || !editor.owned) return
-  await editor.changeService(async (valid) => {
-    const result = pending._result ?? (await send(editor, pending))
+  const sameTask = editor.follow()
+  let refused = false
+  const settling = editor.changeService(async (valid) => {
+    const result = pending._result ?? (await send(editor, pending, () => (refused = true)))
     if (!valid()) return
     if (pending._legacy) await placeLegacyAudio(editor, pending, result, valid)
     else if (!PLAN_RESULT.every((field) => result[field])) throw new Error('EDITOR_SYNTHESIS_INCOMPLETE')
@@ -34,6 +36,10 @@ export async function settleSynthesis(editor: EditorSession) {
     editor.history.clear()
     closeRecord(editor, pending)
   })
+  await settling.catch((error: unknown) => {
+    if (refused && sameTask()) closeRecord(editor, pending)
+    throw error
+  })
 }
 
 /** Nobody waits for it: the balance shows on other pages only. */
@@ -42,54 +48,52 @@ export function refreshCredits({ library }: EditorSession) {
 }
 
 export function closeRecord(editor: EditorSession, pending: PendingSynthesis) {
-  removeSynthesis(editor, pending)
+  synthesisRecord(editor).remove(pending)
   editor.pendingSynthesis = null
-  editor.recoveryFailure = undefined
+  editor.recoveryFailed = editor.mayGiveUp = false
   editor.uncertain = false
   editor.error = ''
 }
 
 /** The answer is noted on the device also when the user has left meanwhile: it is paid for. */
-async function send(editor: EditorSession, pending: PendingSynthesis) {
-  const place = placeOf(editor)
-  const { paid } = editor.library
-  const note = (answer: Partial<PendingSynthesis>) => {
-    Object.assign(pending, answer)
-    noteAnswer(place, pending)
+async function send(editor: EditorSession, pending: PendingSynthesis, refused: () => void) {
+  const { library, taskId } = editor
+  const record = synthesisRecord(editor)
+  const note = (answer: Partial<PendingSynthesis>) => record.update(Object.assign(pending, answer))
+  const free = () => {
+    record.remove(pending)
+    refused()
   }
   if (pending._legacy) {
     // Only the device knows whether another tab has sent it, or has settled it already.
-    const stored = storedState(place, pending)
+    const stored = record.latest(pending)
     if (pending._attempted || !stored || stored._attempted) throw new Error('EDITOR_LEGACY_SYNTHESIS_UNKNOWN')
-    storeSynthesis(place, { ...pending, _attempted: true })
+    record.store({ ...pending, _attempted: true })
     pending._attempted = true
   }
   const { text, timbre, language, durationMs, manifestRunContext, placementContext } = pending
   const body = { text, timbre, language, durationMs, manifestRunContext, placementContext }
-  const path = `/task/${place.taskId}/compose-segment`
+  const path = `/task/${taskId}/compose-segment`
   let failure: unknown
   const compose = async () => {
     try {
-      note({
-        _result: receiptOf((await editor.library.api<SynthesisResult | null>(path, 'POST', body)) ?? {}),
-      })
+      const result = receiptOf(await library.api<SynthesisResult | null>(path, 'POST', body))
+      note({ _result: result })
     } catch (error) {
       if (!(error instanceof ServiceError) || error.code !== AWAITS_PLACEMENT) throw error
       note({ _fitPending: true })
       failure = error
     }
-    return place.taskId
+    return taskId
   }
-  try {
-    if (manifestRunContext) {
-      const key = dubbingKey(place.taskId, pending)
-      await paid.send(manifestRunContext.operationId, { key, send: compose }, () => {})
-    } else {
-      await compose()
-    }
-  } catch (error) {
-    if (pending._legacy && isRefusal(error)) note({ _refused: true })
-    throw error
+  if (manifestRunContext) {
+    const order = { key: dubbingKey(taskId, pending), send: compose }
+    await library.paid.send(manifestRunContext.operationId, order, free)
+  } else {
+    await compose().catch((error: unknown) => {
+      if (isRefusal(error)) free()
+      throw error
+    })
   }
   if (failure) throw failure
   return pending._result!
@@ -101,7 +105,9 @@ export function dubbingKey(taskId: number, { manifestRunContext: context, text, 
 }
 
 /** The plan is read again anyway, and a whole one would crowd the device's paid records: only that it came is kept. */
-function receiptOf(result: SynthesisResult): SynthesisResult {
+function receiptOf(result: SynthesisResult | null): SynthesisResult {
+  // Asked again, the service may have more to say.
+  if (!result) throw new Error('EDITOR_SYNTHESIS_INCOMPLETE')
   const { s3Id, audioDurationMs, placementResolution } = result
   const received = PLAN_RESULT.filter((field) => result[field]).map((field) => [field, true])
   return { s3Id, audioDurationMs, placementResolution, ...Object.fromEntries(received) }

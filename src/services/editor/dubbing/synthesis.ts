@@ -87,8 +87,6 @@ export interface SynthesisResult {
 export interface PendingSynthesis extends SynthesisRequest {
   /** Legacy: it may have reached the service, and is never sent again. */
   _attempted?: boolean
-  /** Legacy: the service answered it with a refusal. */
-  _refused?: boolean
   _result?: SynthesisResult
   /** The audio is made but has no place yet. */
   _fitPending?: boolean

@@ -1,6 +1,5 @@
 import { Model } from '@/session/Model'
 import type { SpokenTexts } from '../dubbing/knownDubs'
-import type { RecoveryFailure } from '../dubbing/recoverSynthesis'
 import type { PendingSynthesis, SynthesisBatch } from '../dubbing/synthesis'
 import type { EditorProject, EditorSelectionItem, SubtitleRow, TextSide } from '../project'
 import type { StoredDraft } from './drafts'
@@ -68,8 +67,10 @@ export class EditorState extends Model {
   batchingSynthesis = false
   /** What is known of the dubbing's audio; see `withKnownDubs`. */
   spokenTexts: SpokenTexts = {}
-  /** How the last attempt to recover `pendingSynthesis` failed. */
-  recoveryFailure: RecoveryFailure | undefined = undefined
+  /** The last attempt to recover `pendingSynthesis` failed. */
+  recoveryFailed = false
+  /** It was asked for once more, and nothing that is paid would be lost by dropping it. */
+  mayGiveUp = false
 
   sourceComparison = false
   /** The originals in Chinese by row id, and the source key that they were fetched for. */
