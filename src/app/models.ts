@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import type { PlatformAdapter } from '@/platform/types'
 import { AccountExtras } from '@/services/account/AccountExtras'
 import { AccountSecurity } from '@/services/account/AccountSecurity'
@@ -65,5 +66,15 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
     batch: new BatchTaskStore(platform, library, owner),
     personSwap: new PersonSwapStore(platform, library, session),
   }
+  // A voice that was chosen somewhere follows its new name.
+  watch(
+    () => library.voices,
+    (voices) => {
+      for (const { voice } of [features.taskForm, features.speech, avatarSpeech]) {
+        const { name } = voices.find(({ id }) => id === voice?.id) ?? {}
+        if (voice && name) voice.name = name
+      }
+    },
+  )
   return { guard, flow, ...features, features: Object.values(features) }
 }

@@ -171,10 +171,12 @@ export class SpeechTool extends Feature {
   }
 
   async #openTask() {
-    const { recovery, task } = this.app.models.flow
+    const { flow, speech } = this.app.models
+    const { recovery, task } = flow
     if (!recovery?.taskId) return
     const { taskId: id, taskType } = recovery
     const status = task?.id === id ? task.status : 0
-    await this.app.detail.openWork({ id, status, assetId: 0, assetName: '', taskType: taskType ?? SPEECH })
+    const work = { id, status, assetId: 0, assetName: '', taskType: taskType ?? SPEECH }
+    await this.app.detail.openWork({ ...work, textPreview: speech.text })
   }
 }

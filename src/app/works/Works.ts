@@ -19,7 +19,7 @@ export class Works extends Feature {
     poll: {
       delay: 10_000,
       due: () => this.app.models.library.works.records.some((work) => work.status === 0),
-      tick: () => this.loadWorks(),
+      tick: () => this.#followWorks(),
     },
   }
 
@@ -99,6 +99,14 @@ export class Works extends Feature {
     const { models, state } = this.app
     const ids = works.flatMap((work) => work.coverS3Id || [])
     if (ids.length) Object.assign(state.covers, await models.library.mediaUrls(ids))
+  }
+
+  /** A work that has ended may have given its credits back. */
+  async #followWorks() {
+    const { works } = this.app.models.library
+    const running = works.records.filter(({ status }) => status === 0).map(({ id }) => id)
+    await this.loadWorks()
+    if (works.records.some(({ id, status }) => status !== 0 && running.includes(id))) await this.loadAccount()
   }
 
   /** The list tells of its own failure; the covers would only repeat it. */

@@ -135,29 +135,33 @@ test('an empty translation leaves both texts as they are', async () => {
   const { speech } = await translating()
   speech.updateText('My own words.')
   vi.spyOn(speech.library, 'api').mockResolvedValueOnce([])
-  await speech.translateSource()
+  await speech.translateSource(false, true)
   expect([speech.text, speech.error]).toEqual(['My own words.', 'TRANSLATION_EMPTY'])
-  await speech.translateSource()
-  expect(speech.text).toBe('Hello. Goodbye.')
 })
 
 test.each([
   ['of the earlier source', true],
   ['that the user wrote', false],
-])('a script %s is not sold when the translation of a new source fails', async (_, translated) => {
-  const { speech, service } = await translating()
-  if (translated) await speech.translateSource()
-  else speech.updateText('My own words.')
-  speech.update({ originalText: '谢谢。' })
-  service.fault({ method: 'POST', path: TRANSLATION, effect: 'never-arrives' })
-  await speech.translateSource()
-  speech.applyPreset(example)
-  speech.undoPreset()
-  await speech.estimate()
-  expect([speech.quote, speech.ready]).toEqual([null, false])
-  await speech.translation.intoScript()
-  expect([speech.text, speech.ready]).toEqual(['Thank you.', true])
-})
+])(
+  'a script %s is not sold when the translation of a new source fails, but one written after that is',
+  async (_, translated) => {
+    const { speech, service } = await translating()
+    if (translated) await speech.translateSource()
+    else speech.updateText('My own words.')
+    speech.update({ originalText: '谢谢。' })
+    service.fault({ method: 'POST', path: TRANSLATION, effect: 'never-arrives' })
+    await speech.translateSource()
+    speech.applyPreset(example)
+    speech.undoPreset()
+    await speech.estimate()
+    expect([speech.quote, speech.ready]).toEqual([null, false])
+    speech.updateText('Many thanks.')
+    await speech.estimate()
+    expect(speech.ready).toBe(true)
+    await speech.translation.intoScript()
+    expect([speech.text, speech.ready]).toEqual(['Thank you.', true])
+  },
+)
 
 test('a record of the history gives its settings or all of itself, and a restored script is not translated over', async () => {
   const { speech, flow, sent } = await translating()

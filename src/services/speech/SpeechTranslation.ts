@@ -53,10 +53,20 @@ export class SpeechTranslation extends Model {
     this.translatedFingerprint = text.trim() && originalText.trim() ? this.#fingerprint() : ''
   }
 
+  /** What the user writes counts, also where a translation is on its way or has failed. */
+  overrule() {
+    this.#stop()
+    this.settle()
+  }
+
   clear() {
+    this.#stop()
+    this.translatedFingerprint = ''
+  }
+
+  #stop() {
     this.#latest.drop()
     this.translating = false
-    this.translatedFingerprint = ''
   }
 
   async #translate({ source, from, target, to }: Direction) {
