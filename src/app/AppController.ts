@@ -1,8 +1,6 @@
-import { STORED_LOCALE_KEY } from '@/i18n/locale'
-import { loadTexts, localizedMessage, lookupText, type Locale } from '@/i18n/texts'
+import { localizedMessage, lookupText } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
 import type { PlatformAdapter } from '@/platform/types'
-import { Latest } from '@/session/Latest'
 import { Account } from './account/Account'
 import { Agent } from './agent/Agent'
 import { Support } from './agent/Support'
@@ -28,7 +26,6 @@ import { pageRules } from './pages'
 import { Runner } from './Runner'
 import { SpeechTool } from './speech/SpeechTool'
 import { createState, TABS, type PageName } from './state'
-import { STORED_THEME_KEY, type Theme } from './theme'
 import { Tools } from './Tools'
 import { VoiceCreation } from './voices/VoiceCreation'
 import { VoiceLibrary } from './voices/VoiceLibrary'
@@ -68,7 +65,6 @@ export class AppController {
   readonly generation = new Generation(this)
   readonly account = new Account(this)
   readonly #pages = pageRules(this)
-  readonly #latestLocale = new Latest()
 
   constructor(readonly platform: PlatformAdapter) {
     this.models = createModels(platform, () => this.navigation.sessionExpired())
@@ -116,21 +112,6 @@ export class AppController {
     return this.models.library.rights ? this.models.library.balance : null
   }
 
-  setTheme = (theme: Theme) => {
-    this.state.theme = theme
-    keepSetting(STORED_THEME_KEY, theme)
-  }
-
-  /** Every text follows at once, as soon as the other language is here. */
-  setLocale = (locale: Locale) =>
-    this.runner.runAction(async () => {
-      const current = this.#latestLocale.begin()
-      await loadTexts(locale)
-      if (!current()) return
-      this.state.locale = locale
-      keepSetting(STORED_LOCALE_KEY, locale)
-    })
-
   copyUrl = async (text: string) => {
     try {
       await navigator.clipboard.writeText(text)
@@ -139,14 +120,5 @@ export class AppController {
     } catch {
       this.state.notice = this.message('developerConsole.copyFailed')
     }
-  }
-}
-
-/** Without room on the phone a choice lasts for this run. */
-function keepSetting(key: string, value: string) {
-  try {
-    localStorage.setItem(key, value)
-  } catch {
-    // The screens follow the choice all the same.
   }
 }

@@ -1,5 +1,5 @@
 import { shallowReactive, shallowRef } from 'vue'
-import { STORED_LOCALE_KEY, type Locale, type TextRows } from './locale'
+import { isLocale, STORED_LOCALE_KEY, type Locale, type TextRows } from './locale'
 
 export type { Locale } from './locale'
 
@@ -24,7 +24,8 @@ const loaders: Record<Locale, () => Promise<{ default: TextRows }>> = {
 export const appLocale = shallowRef<Locale>('zh-CN')
 
 export function storedLocale(): Locale {
-  return localStorage.getItem(STORED_LOCALE_KEY) === 'en-US' ? 'en-US' : 'zh-CN'
+  const stored = localStorage.getItem(STORED_LOCALE_KEY)
+  return isLocale(stored) ? stored : 'zh-CN'
 }
 
 /** Fetches a language's texts once; a failed fetch may be tried again. */
@@ -54,7 +55,7 @@ export function localizedMessageList(prefix: string, locale: string) {
 
 /** The text of a flat key of the shell; the key when missing. */
 export function lookupText(key: string, locale: string) {
-  return sections.get(locale === 'en-US' ? 'en-US' : 'zh-CN')?.flat.get(key) ?? key
+  return sections.get(isLocale(locale) ? locale : 'zh-CN')?.flat.get(key) ?? key
 }
 
 /** The word that follows an amount of credits. */

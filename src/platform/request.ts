@@ -1,3 +1,4 @@
+import { languageOf } from '@/i18n/locale'
 import { lookupText, storedLocale } from '@/i18n/texts'
 import { phoneText } from './phoneTexts'
 import { ServiceError } from './ServiceError'
@@ -16,7 +17,7 @@ export function serviceHeaders(token: string) {
   return {
     'Wembix-Token': token,
     'Endpoint-Type': 'APP',
-    'Accept-Language': storedLocale() === 'en-US' ? 'en' : 'zh-CN',
+    'Accept-Language': languageOf(storedLocale()).service,
   }
 }
 

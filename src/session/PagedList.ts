@@ -1,6 +1,6 @@
 import { Latest } from './Latest'
-import { messageOf } from './messageOf'
 import { Model } from './Model'
+import { readLatest } from './readLatest'
 import type { PageResult } from './records'
 
 export const PAGE_SIZE = 20
@@ -14,8 +14,6 @@ export class PagedList<T extends { id: unknown }> extends Model {
   /** The last page loaded; 0 when none. */
   page = 0
   loading = false
-  /** The request in flight replaces the list. */
-  refreshing = false
   /** The last request was for one more page. */
   adding = false
   error = ''
@@ -36,7 +34,11 @@ export class PagedList<T extends { id: unknown }> extends Model {
     this.page = 0
     this.error = ''
     this.loading = false
-    this.refreshing = false
+  }
+
+  /** The request in flight replaces the list. */
+  get refreshing() {
+    return this.loading && !this.adding
   }
 
   async search(keyword = this.keyword, filter = this.filter) {
@@ -65,12 +67,8 @@ export class PagedList<T extends { id: unknown }> extends Model {
   }
 
   async #request(page: number, replace: boolean) {
-    const current = this.#latest.begin()
-    this.loading = true
-    this.refreshing = replace
     this.adding = !replace
-    this.error = ''
-    try {
+    await readLatest(this, this.#latest, async (current) => {
       const reply = await this.load(page, this.keyword, this.filter)
       if (!current()) return
       const known = replace ? [] : this.records
@@ -80,13 +78,6 @@ export class PagedList<T extends { id: unknown }> extends Model {
       this.page = page
       // An empty page is the end, whatever the total says.
       this.total = reply.records.length ? reply.total : this.records.length
-    } catch (error) {
-      if (current()) this.error = messageOf(error)
-    } finally {
-      if (current()) {
-        this.loading = false
-        this.refreshing = false
-      }
-    }
+    })
   }
 }

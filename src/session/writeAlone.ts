@@ -7,10 +7,18 @@ export async function writeAlone<T>(
   write: (current: () => boolean) => Promise<T>,
 ) {
   if (model.busy) throw new Error('BUSY')
-  const current = latest.begin()
+  return whileBusy(model, latest.begin(), write)
+}
+
+/** Marks a model as busy while work on it runs that `current` still follows. */
+export async function whileBusy<T>(
+  model: { busy: boolean },
+  current: () => boolean,
+  work: (current: () => boolean) => Promise<T>,
+) {
   model.busy = true
   try {
-    return await write(current)
+    return await work(current)
   } finally {
     if (current()) model.busy = false
   }

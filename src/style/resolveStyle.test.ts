@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import {
-  bumpWindowVersion,
   contextClass,
   cssLength,
   gapChildStyle,
@@ -12,8 +11,8 @@ import {
   STYLE_RULES,
   THEME_TOKENS,
   viewportLimits,
-  windowVersion,
 } from './resolveStyle'
+import { bumpWindowVersion, windowVersion } from './windowSize'
 
 test('the rule table only uses its own properties and known tokens', () => {
   const properties = new Set(STYLE_RULES.flatMap((rule) => Object.keys(rule.values)))

@@ -1,6 +1,10 @@
+import { STORED_LOCALE_KEY } from '@/i18n/locale'
+import { loadTexts, type Locale } from '@/i18n/texts'
 import type { ExtrasKind } from '@/services/account/AccountExtras'
+import { Latest } from '@/session/Latest'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
+import { STORED_THEME_KEY, type Theme } from '../theme'
 
 /** The account and the pages behind it: ledger, plans, coupons, invitation, invoices and the developer console. */
 export class Account extends Feature {
@@ -11,6 +15,7 @@ export class Account extends Feature {
     /** The questionnaire of the first sign-in is open. */
     showPortrait: false,
   }))
+  readonly #latestLocale = new Latest()
 
   readonly page: PageRules = {
     enter: () => {
@@ -32,6 +37,21 @@ export class Account extends Feature {
     purchase.restore()
     this.state.showPortrait = flow.firstLogin
   }
+
+  setTheme = (theme: Theme) => {
+    this.app.state.theme = theme
+    keepSetting(STORED_THEME_KEY, theme)
+  }
+
+  /** Every text follows at once, as soon as the other language is here. */
+  setLocale = (locale: Locale) =>
+    this.app.runner.runAction(async () => {
+      const current = this.#latestLocale.begin()
+      await loadTexts(locale)
+      if (!current()) return
+      this.app.state.locale = locale
+      keepSetting(STORED_LOCALE_KEY, locale)
+    })
 
   openExtras = (kind: ExtrasKind) => {
     this.state.extrasKind = kind
@@ -58,4 +78,13 @@ export class Account extends Feature {
       if (!openDocument) throw new Error('DOCUMENT_UNAVAILABLE')
       await openDocument(address)
     })
+}
+
+/** Without room on the phone a choice lasts for this run. */
+function keepSetting(key: string, value: string) {
+  try {
+    localStorage.setItem(key, value)
+  } catch {
+    // The screens follow the choice all the same.
+  }
 }

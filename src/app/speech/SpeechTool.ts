@@ -1,3 +1,4 @@
+import { voiceDisplayName } from '@/services/speech/voiceLabels'
 import { TOOL_CATALOG } from '@/session/catalog'
 import type { VoiceRecord, WorkRecord } from '@/session/records'
 import { SPEECH } from '@/session/taskTypes'
@@ -51,7 +52,7 @@ export class SpeechTool extends Feature {
       const missing = text.trim() ? needsVoice && 'chooseVoicePrompt' : 'speechInputFirst'
       return {
         tool: t(TOOL.key),
-        subject: (state.locale === 'en-US' && voice?.nameEn) || (voice?.name ?? ''),
+        subject: voiceDisplayName(voice, state.locale),
         credits: quote?.credits,
         pricing: quoting || choices.waiting,
         label: t(missing || 'startSpeech'),

@@ -1,4 +1,5 @@
 import { languageDisplayName } from '@/i18n/languages'
+import { languageOf } from '@/i18n/locale'
 import { creditsUnit, localizedMessage, lookupText, type Locale } from '@/i18n/texts'
 import { idText, type AgentAttachment, type AgentItem } from '@/services/agent/agentRecords'
 import { quotedCredits } from '@/services/agent/proposals'
@@ -92,9 +93,9 @@ export function argRows({ data }: AgentItem, attachments: AgentAttachment[], loc
   const args = jsonObjectOrEmpty(data.args)
   return Object.entries(AGENT_ARG_LABELS)
     .filter(([key]) => args[key] != null)
-    .map(([key, [zh, en]]) => ({
+    .map(([key, label]) => ({
       key,
-      label: locale === 'en-US' ? en : zh,
+      label: label[languageOf(locale).place],
       value: argValueText(key, args[key], attachments, locale),
     }))
 }

@@ -1,3 +1,4 @@
+import { PAYMENT_CHANNELS } from '@/services/account/paymentChannels'
 import { mayGiveUp, type PendingPurchase } from '@/services/account/pendingPurchase'
 
 const PURCHASE_ACTION_TEXT_KEYS: Record<string, string> = {
@@ -18,7 +19,7 @@ const PURCHASE_STATUS_TEXT_KEYS: Record<string, string> = {
 }
 
 export const actionTextKey = (action: string) => PURCHASE_ACTION_TEXT_KEYS[action] ?? 'purchaseConfirm'
-export const channelTextKey = (channel: string) => (channel === 'alipay' ? 'alipayPay' : 'wechatPay')
+export const channelTextKey = (channel: string) => PAYMENT_CHANNELS[channel]?.textKey ?? channel
 
 export function statusTextKey(order: PendingPurchase) {
   return mayGiveUp(order) ? 'purchaseNoOrder' : (PURCHASE_STATUS_TEXT_KEYS[order.status] ?? 'purchaseUnknown')

@@ -1,4 +1,5 @@
 import { errorText } from '@/app/errorText'
+import { languageOf } from '@/i18n/locale'
 import type { Locale } from '@/i18n/texts'
 
 const SUPPORT_TEXTS: Record<string, [zh: string, en: string]> = {
@@ -58,7 +59,7 @@ const SUPPORT_TEXTS: Record<string, [zh: string, en: string]> = {
 }
 
 export function supportText(key: string, locale: Locale, params: Record<string, number> = {}) {
-  const text = SUPPORT_TEXTS[key]?.[locale === 'en-US' ? 1 : 0] ?? key
+  const text = SUPPORT_TEXTS[key]?.[languageOf(locale).place] ?? key
   return text.replace(/\{(\w+)\}/g, (_, name: string) => String(params[name]))
 }
 

@@ -3,7 +3,7 @@ import type { AppController } from '@/app/AppController'
 import { paintPage } from '@/app/theme'
 import { dropStrayTaps } from '@/components/doubleTaps'
 import { secureChanges } from '@/platform/secureStore'
-import { bumpWindowVersion, refreshWindowSize } from '@/style/resolveStyle'
+import { bumpWindowVersion, refreshWindowSize } from '@/style/windowSize'
 
 const GUARD = 'wembix-back'
 const NAVIGATION_BAR = { light: '#f9fafb', dark: '#151210' }

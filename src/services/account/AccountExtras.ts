@@ -3,6 +3,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { readLatest } from '@/session/readLatest'
 import { writeAlone } from '@/session/writeAlone'
 import type { Coupon } from './coupons'
 import { inviteSignupLink } from './inviteSignupLink'
@@ -60,18 +61,11 @@ export class AccountExtras extends Model {
   }
 
   async load(kind: ExtrasKind) {
-    const current = this.#latestLoad.begin()
-    this.loading = true
-    this.error = ''
-    try {
+    await readLatest(this, this.#latestLoad, async (current) => {
       if (kind === 'coupons') await this.#loadCoupons(current)
       else if (kind === 'invite') await this.#loadInvitation(current)
       else await this.#loadInvoiceCentre(current)
-    } catch (error) {
-      if (current()) this.error = messageOf(error)
-    } finally {
-      if (current()) this.loading = false
-    }
+    })
   }
 
   async loadInvoices(more = false) {

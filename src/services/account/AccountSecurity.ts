@@ -69,7 +69,7 @@ export class AccountSecurity extends Model {
 
   async code(kind: CodeKind, target = '') {
     if (this.codeWait(kind, target)) throw new Error('CODE_COOLDOWN')
-    await this.#exclusively(() => this.#sendCode(kind, target))
+    await writeAlone(this, this.#latest, () => this.#sendCode(kind, target))
     this.codeSentUntil[`${kind}:${target}`] = Date.now() + CODE_PAUSE_MS
   }
 
@@ -90,7 +90,7 @@ export class AccountSecurity extends Model {
   /** Links WeChat, or has it confirm who the user is before the account is closed. */
   async wechat(purpose: 'bind' | 'reauth') {
     if (this.busy || !this.wechatAvailable) throw new Error('WECHAT_UNAVAILABLE')
-    await this.#exclusively(async () => {
+    await writeAlone(this, this.#latest, async () => {
       await runWechatAuthorization(
         purpose,
         (path, method, body) => this.library.browse(path, method, body),
@@ -111,14 +111,16 @@ export class AccountSecurity extends Model {
   async changePassword(passwordOld: string, password: string, confirmation: string) {
     checkNewPassword(password, confirmation)
     if (password === passwordOld) throw new Error('SAME_PASSWORD')
-    await this.#exclusively(() => this.#endToken('/login/updatePassword', { passwordOld, password }))
+    await writeAlone(this, this.#latest, () =>
+      this.#endToken('/login/updatePassword', { passwordOld, password }),
+    )
   }
 
   /** Deletes the account; the caller ends the session. */
   async cancel(code: string, confirmed: boolean, reauthenticated = false) {
     const proven = this.wechatOnly ? reauthenticated : isCode(code)
     if (!confirmed || !proven) throw new Error('CONFIRM_REQUIRED')
-    await this.#exclusively(() => this.#endToken('/user/cancel', { code }))
+    await writeAlone(this, this.#latest, () => this.#endToken('/user/cancel', { code }))
   }
 
   #sendCode(kind: CodeKind, target: string) {
@@ -130,16 +132,12 @@ export class AccountSecurity extends Model {
 
   /** A change that answers with a fresh token. */
   #credential(path: string, fields: object) {
-    return this.#exclusively(async () => {
+    return writeAlone(this, this.#latest, async () => {
       const fresh = await this.#endToken<{ tokenValue?: string } | null>(path, { ...fields, endpoint: 'APP' })
       if (fresh && !fresh.tokenValue) throw new Error('SESSION_TOKEN_MISSING')
       if (fresh?.tokenValue) await this.adopt(fresh.tokenValue)
       await this.library.account()
     })
-  }
-
-  async #exclusively(work: () => Promise<unknown>) {
-    await writeAlone(this, this.#latest, work)
   }
 
   #endToken<T>(path: string, fields: object) {

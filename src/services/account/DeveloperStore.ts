@@ -1,8 +1,9 @@
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
-import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import { PAGE_SIZE } from '@/session/PagedList'
+import { readLatest } from '@/session/readLatest'
+import { writeAlone } from '@/session/writeAlone'
 
 export interface ApiKey {
   id: string
@@ -66,10 +67,7 @@ export class DeveloperStore extends Model {
   }
 
   async load() {
-    const current = this.#latestLoad.begin()
-    this.loading = true
-    this.error = ''
-    try {
+    await readLatest(this, this.#latestLoad, async (current) => {
       const [keys, limits] = await Promise.all([
         this.library.api<ApiKey[]>('/user/openapi/getApiKeys'),
         this.library.api<RateLimitRow[]>('/user/getRateLimits'),
@@ -78,11 +76,7 @@ export class DeveloperStore extends Model {
       this.keys = keys.filter(({ id }) => !this.#revoked.has(id))
       this.limits = limits
       await this.loadLogs()
-    } catch (error) {
-      if (current()) this.error = messageOf(error)
-    } finally {
-      if (current()) this.loading = false
-    }
+    })
   }
 
   async loadLogs(more = false) {
@@ -119,13 +113,9 @@ export class DeveloperStore extends Model {
 
   async #change(path: string, accept: (result: ApiKey) => Promise<void> | void) {
     if (this.busy) return
-    const current = this.#latestChange.begin()
-    this.busy = true
-    try {
+    await writeAlone(this, this.#latestChange, async (current) => {
       const result = await this.library.api<ApiKey>(path, 'POST')
       if (current()) await accept(result)
-    } finally {
-      if (current()) this.busy = false
-    }
+    })
   }
 }

@@ -1,7 +1,7 @@
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
-import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { readLatest } from '@/session/readLatest'
 import type { RightsLedgerRow } from './ledgerRows'
 import { numberedPage } from './numberedPage'
 
@@ -26,8 +26,8 @@ export class RightsLedger extends Model {
   startTime = ''
   endTime = ''
   loading = false
-  /** The rows are about to be replaced, and may belong to another tab. */
-  replacing = false
+  /** The last request was for one more page. */
+  adding = false
   error = ''
   readonly #latest = new Latest()
 
@@ -40,8 +40,13 @@ export class RightsLedger extends Model {
     this.tab = 'consume'
     this.rows = []
     this.page = this.total = 0
-    this.hasMore = this.loading = this.replacing = false
+    this.hasMore = this.loading = false
     this.startTime = this.endTime = this.error = ''
+  }
+
+  /** The rows are about to be replaced, and may belong to another tab. */
+  get replacing() {
+    return this.loading && !this.adding
   }
 
   show(tab: LedgerTab) {
@@ -64,12 +69,9 @@ export class RightsLedger extends Model {
   }
 
   async #load(page: number) {
-    const current = this.#latest.begin()
     const { tab, startTime, endTime } = this
-    this.loading = true
-    this.replacing = page === 1
-    this.error = ''
-    try {
+    this.adding = page > 1
+    await readLatest(this, this.#latest, async (current) => {
       const range = startTime ? { startTime, endTime } : {}
       const reply = await numberedPage<RightsLedgerRow>(this.library, LEDGER_PATHS[tab], page, range)
       if (!current()) return
@@ -77,10 +79,6 @@ export class RightsLedger extends Model {
       this.page = page
       this.total = reply.total
       this.hasMore = reply.hasMore
-    } catch (error) {
-      if (current()) this.error = messageOf(error)
-    } finally {
-      if (current()) this.loading = this.replacing = false
-    }
+    })
   }
 }

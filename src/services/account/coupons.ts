@@ -1,3 +1,4 @@
+import { languageOf } from '@/i18n/locale'
 import type { Translate } from '@/i18n/texts'
 import { hundredths } from './amounts'
 import { parseServiceTime } from './serviceTime'
@@ -45,6 +46,6 @@ export function couponRewardText(coupon: Coupon, locale: string, translate: Tran
     const amounts = { amount: hundredths(amountFen), min: hundredths(minOrderFen ?? 0) }
     return translate(`componentsCouponList.reward.${minOrderFen ? 'discountWithMin' : 'discount'}`, amounts)
   }
-  if (locale === 'zh-CN') return rewardDescription || specCode || ''
+  if (languageOf(locale).chinese) return rewardDescription || specCode || ''
   return specCode || translate('componentsCouponList.rewardType.package')
 }

@@ -5,6 +5,7 @@ import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { AssetKind } from '@/session/records'
+import { whileBusy } from '@/session/writeAlone'
 import * as edits from './boardEdits'
 import { boardToGraph, boundAssetIds, graphToBoard } from './boardGraph'
 import { arrangeNodes } from './boardLayout'
@@ -360,14 +361,8 @@ export class CanvasModel extends Model {
     return this.#turns.follow()
   }
 
-  async whileBusy<T>(work: (current: () => boolean) => Promise<T>) {
-    const current = this.follow()
-    this.busy = true
-    try {
-      return await work(current)
-    } finally {
-      if (current()) this.busy = false
-    }
+  whileBusy<T>(work: (current: () => boolean) => Promise<T>) {
+    return whileBusy(this, this.follow(), work)
   }
 
   async #whileLoading(work: (current: () => boolean) => Promise<void>) {

@@ -4,6 +4,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { clampValue } from '@/session/clampValue'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
+import { whileBusy } from '@/session/writeAlone'
 import type { ExportSettings } from '../editor-export/exportSettings'
 import { pendingRows, trackKeysOf } from './audio/projectRelations'
 import { blockSpeed } from './audioBlocks'
@@ -338,14 +339,8 @@ export class EditorSession extends EditorState {
     return () => unpaused() && this.owned
   }
 
-  async whileBusy<Result>(work: (valid: Valid) => Promise<Result>) {
-    const valid = this.follow()
-    this.busy = true
-    try {
-      return await work(valid)
-    } finally {
-      if (valid()) this.busy = false
-    }
+  whileBusy<Result>(work: (valid: Valid) => Promise<Result>) {
+    return whileBusy(this, this.follow(), work)
   }
 
   /** Work that changes the service's project: after a failure nobody knows what it holds, so editing is locked. */

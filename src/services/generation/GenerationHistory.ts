@@ -1,7 +1,7 @@
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
-import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { readLatest } from '@/session/readLatest'
 import type { PageResult } from '@/session/records'
 import type { GenerationKind, GenerationRecord } from './records'
 
@@ -29,10 +29,7 @@ export class GenerationHistory extends Model {
 
   /** The first page replaces the list, a later one adds to it. A load that still runs is overtaken. */
   async load(kind: GenerationKind, page: number) {
-    const current = this.#latest.begin()
-    this.loading = true
-    this.error = ''
-    try {
+    await readLatest(this, this.#latest, async (current) => {
       const path = `/${kind}/generation/history?page=${page}&size=${PAGE_SIZE}`
       const { records, total } = await this.library.api<PageResult<GenerationRecord>>(path)
       if (!current()) return
@@ -42,11 +39,7 @@ export class GenerationHistory extends Model {
       this.records = [...known, ...added]
       this.page = page
       this.total = records.length ? total : this.records.length
-    } catch (error) {
-      if (current()) this.error = messageOf(error)
-    } finally {
-      if (current()) this.loading = false
-    }
+    })
   }
 
   /** Takes out a record that the service has deleted; a page that is on its way would bring it back. */

@@ -1,8 +1,8 @@
 import type { HttpMethod, RequestBody } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
-import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { readLatest } from '@/session/readLatest'
 import type { VoiceRecord } from '@/session/records'
 import { writeAlone } from '@/session/writeAlone'
 
@@ -165,17 +165,8 @@ export class VoiceStore extends Model {
   }
 
   async #read(read: (current: () => boolean) => Promise<void>, adding = false) {
-    const current = this.#latestRead.begin()
-    this.loading = true
     this.adding = adding
-    this.error = ''
-    try {
-      await read(current)
-    } catch (error) {
-      if (current()) this.error = messageOf(error)
-    } finally {
-      if (current()) this.loading = false
-    }
+    await readLatest(this, this.#latestRead, read)
   }
 
   #mutate(path: string, method: HttpMethod, body?: RequestBody) {

@@ -1,3 +1,5 @@
+import { languageOf } from '../../i18n/locale.ts'
+
 /** The languages that speech is written and spoken in, in the order in which they are offered. */
 export const SPEECH_LANGUAGES = [
   { code: 'zh', zh: '中文', en: 'Chinese' },
@@ -79,5 +81,5 @@ export const SPEECH_LANGUAGES = [
 /** The name of a language; a code that the table doesn't hold is shown in capitals. */
 export function speechLanguageName(code: string, locale: string) {
   const row = SPEECH_LANGUAGES.find((language) => language.code === code)
-  return row?.[locale === 'en-US' ? 'en' : 'zh'] ?? code.toUpperCase()
+  return row?.[languageOf(locale).code] ?? code.toUpperCase()
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
+import { localizedText } from '@/i18n/locale'
 import type { VoiceRecord } from '@/session/records'
 import {
   characteristicLines,
   labelContext,
-  localizedText,
   sceneLabel,
   voiceDescription,
   voiceLanguageLabel,

@@ -1,4 +1,5 @@
 import { languageDisplayName } from '@/i18n/languages'
+import { languageOf, localizedText } from '@/i18n/locale'
 import { localizedMessage } from '@/i18n/texts'
 import type { VoiceRecord } from '@/session/records'
 import { AGE_RANGE_CODES, EMOTION_CODES, IDENTITY_TAG_KEYS, VOICE_SCENES } from './voiceVocabulary'
@@ -22,13 +23,6 @@ export function labelContext(locale: string): LabelContext {
     t: (key, params) => localizedMessage(key, locale, params),
     te: (key) => localizedMessage(key, locale) !== key,
   }
-}
-
-export const isChineseLocale = (locale: string) => locale.toLowerCase().startsWith('zh')
-
-/** One of the two texts that the service keeps of a thing. */
-export function localizedText(chinese: Maybe<string>, english: Maybe<string>, locale = 'zh-CN') {
-  return !isChineseLocale(locale) && english?.trim() ? english : (chinese ?? '')
 }
 
 export function voiceDisplayName(voice: Maybe<Pick<VoiceRecord, 'name' | 'nameEn'>>, locale: string) {
@@ -108,7 +102,7 @@ export function characteristicLines(context: LabelContext, voice: VoiceRecord) {
 
 export function voiceDescription(context: LabelContext, voice: Maybe<VoiceRecord>) {
   const remark = voice?.remark ?? ''
-  if (!voice || isChineseLocale(context.locale)) return remark
+  if (!voice || languageOf(context.locale).chinese) return remark
   if (voice.remarkEn?.trim()) return voice.remarkEn
   return (voice.type === 0 && identitySentence(context, voice)) || remark
 }
@@ -140,4 +134,4 @@ function textOf({ t, te }: LabelContext, family: string, name: string | undefine
 }
 
 const inChineseOnly = ({ locale }: LabelContext, text: Maybe<string>) =>
-  (isChineseLocale(locale) && text) || ''
+  (languageOf(locale).chinese && text) || ''

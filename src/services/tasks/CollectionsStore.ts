@@ -1,8 +1,8 @@
 import type { HttpMethod } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
-import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { readLatest } from '@/session/readLatest'
 import type { AssetRecord, WorkRecord } from '@/session/records'
 import { toggled } from '@/session/toggled'
 import { isRetryable } from '@/session/workFailures'
@@ -67,11 +67,8 @@ export class CollectionsStore extends Model {
 
   /** Loads groups, counts and roles, all or nothing. */
   async loadScope() {
-    const current = this.#latestScope.begin()
     const id = this.library.assetProjectId
-    this.loading = true
-    this.error = ''
-    try {
+    await readLatest(this, this.#latestScope, async (current) => {
       const [groups, kpi, kindCounts, roles] = await Promise.all([
         this.library.api<ProjectGroup[]>('/project/list'),
         this.library.api<ScopeKpi>(statsPath(id)),
@@ -83,11 +80,7 @@ export class CollectionsStore extends Model {
       this.kpi = kpi
       this.kindCounts = kindCounts
       this.roles = roles
-    } catch (error) {
-      if (current()) this.error = messageOf(error)
-    } finally {
-      if (current()) this.loading = false
-    }
+    })
   }
 
   /** Shows one group, or all assets without an id. */

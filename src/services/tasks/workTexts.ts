@@ -1,3 +1,4 @@
+import { localizedText } from '@/i18n/locale'
 import { localizedMessage, lookupText } from '@/i18n/texts'
 import { mediaTime } from '@/session/format'
 import type { WorkRecord } from '@/session/records'
@@ -61,6 +62,5 @@ export function workTag(work: WorkRecord, locale: string) {
 
 /** Why the work failed, in the user's language where the service gives it. */
 export function workFailureText({ failureInfo, errorMessage }: WorkRecord, locale: string) {
-  const english = locale === 'en-US' ? failureInfo?.messageEn : ''
-  return english || failureInfo?.message || errorMessage || ''
+  return localizedText(failureInfo?.message, failureInfo?.messageEn, locale) || errorMessage || ''
 }
