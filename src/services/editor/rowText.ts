@@ -13,12 +13,13 @@ interface VoiceSnapshot {
  * Writes a text into a row, and into every row that shows the same piece of a unit. Changed rows are replaced in the
  * list, so a project can share all others with the one before it.
  */
-export function editRowText({ rows }: EditorProject, index: number, side: TextSide, text: string) {
+export function editRowText({ rows, manifest }: EditorProject, index: number, side: TextSide, text: string) {
   if (!rows[index]) return
   const row = { ...rows[index] }
   const parts = row[`${side}Parts`]
   if (parts?.length) {
-    const newParts = editTextParts(parts, text)
+    const planned = manifest ? plannedParts(manifest, parts) : parts
+    const newParts = partsText(planned) === text ? planned : editTextParts(parts, text)
     for (const [at, other] of rows.entries()) rows[at] = withSharedParts(other, side, newParts)
     row[`${side}Parts`] = newParts
   }
@@ -55,6 +56,17 @@ const runTogether = (left: string, right: string) => joinSubtitleText(left, righ
 function continues(first: SubtitleRow | undefined, second: SubtitleRow | undefined, side: TextSide) {
   const [end, start] = [first?.[`${side}Parts`]?.at(-1), second?.[`${side}Parts`]?.[0]]
   return end !== undefined && end.id === start?.id && end.end === start.start
+}
+
+/**
+ * The parts as the plan has them. A text that is typed back gets them again: gathered in its first part, it would cost the
+ * others their voices.
+ */
+function plannedParts({ translationUnits }: ManifestV2, parts: TextPart[]): TextPart[] {
+  return parts.map((part) => {
+    const unit = translationUnits.find(({ translationUnitId }) => translationUnitId === part.id)
+    return unit ? { ...part, text: unit.translatedText.slice(part.start, part.end) } : part
+  })
 }
 
 function withSharedParts(row: SubtitleRow, side: TextSide, newParts: TextPart[]): SubtitleRow {

@@ -326,6 +326,18 @@ test('a voice that was chosen for a subtitle which is gone again leaves nothing 
   expect([editor.staleAudio, editor.pendingAudioIndices]).toEqual([false, []])
 })
 
+test('a merged row keeps both its voices when its text is replaced and typed back', async () => {
+  const { editor, charges } = await testEditor()
+  const voices = Object.keys(editor.project!.tracks)
+  editor.merge(0)
+  const [text] = targetTexts(editor)
+  editor.text(0, 'target', 'Something else.')
+  editor.text(0, 'target', text!)
+  await dubPendingRows(editor)
+  await editor.save()
+  expect([Object.keys(editor.project!.tracks), charges()]).toEqual([voices, 0])
+})
+
 test('a half that went to another row and was written anew there is no longer heard in its old place', async () => {
   const { editor, sent } = await testEditor()
   editor.split(1, 'Today,'.length)
