@@ -12,6 +12,9 @@ export const isSingleVoiceTask = (task: EditorTask) => SINGLE_VOICE_TASK_TYPES.i
 
 export const isSubtitleOnlyTask = (task: EditorTask) => Number(task.taskType) === SUBTITLE_TRANSLATION
 
+/** How the keys of voice blocks begin that were made on the device, for rows that had none. */
+export const ADDED_VOICE = 'app:'
+
 /** The file id of a block's audio; 0 when it has none. */
 export function trackFileId(block: AudioBlock) {
   return Number(block.destTrackS3Id ?? block.segments?.[0]?.segmentS3Id ?? 0)

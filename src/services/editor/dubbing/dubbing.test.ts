@@ -308,10 +308,10 @@ test('a voice that does not fit its row is kept, and fits without a second charg
 test('a subtitle that has nothing to say is named, and the others are dubbed without it', async () => {
   const { editor, charges } = await testEditor(LEGACY)
   editor.text(1, 'target', '')
-  await expect(editor.preparePendingSynthesis()).rejects.toThrow('noValidSubtitlesToCompose#2')
+  await expect(editor.preparePendingSynthesis()).rejects.toThrow('editor.noTextToDub#2')
   editor.text(2, 'target', 'Three.')
   await editor.preparePendingSynthesis()
-  expect(editor.synthesis?.failures).toEqual(['videoEditor.noValidSubtitlesToCompose#2'])
+  expect(editor.synthesis?.failures).toEqual(['editor.noTextToDub#2'])
   await editor.confirmAllSynthesis()
   expect([editor.pendingAudioIndices, charges()]).toEqual([[1], 1])
 })
@@ -324,6 +324,19 @@ test('a voice that was chosen for a subtitle which is gone again leaves nothing 
   editor.selectAction({ kind: 'subtitle', key: 'added' })
   editor.deleteSelection()
   expect([editor.staleAudio, editor.pendingAudioIndices]).toEqual([false, []])
+})
+
+test('a subtitle that is added where another speaks gets a voice beside it, and nobody else is due', async () => {
+  const { editor, charges } = await testEditor({ ...LEGACY, taskType: 17 })
+  const voices = () =>
+    JSON.parse(editor.job()).audios.filter(({ kind }: { kind: string }) => kind === 'voice')
+  const before = voices()
+  const { bg } = editor.project!.rows[1]!
+  const added = { cueId: 'added', bg, eg: bg + 900, originalText: '', targetText: 'Wait.' }
+  editor.change(({ rows }) => rows.splice(2, 0, added))
+  await dubPendingRows(editor)
+  await editor.syncPreview()
+  expect([voices().slice(0, 4), voices().length, charges()]).toEqual([before, 5, 1])
 })
 
 test('a merged row keeps both its voices when its text is replaced and typed back', async () => {

@@ -3,7 +3,7 @@ import { dubbedTogether } from '../audio/projectRelations'
 import { blockSpeed, naturalLength, playedLength, playingStart } from '../audioBlocks'
 import type { EditorSession } from '../EditorSession'
 import type { AudioBlock, EditorProject, SubtitleRow } from '../project'
-import { rowId, trackFileId } from '../projectValues'
+import { ADDED_VOICE, rowId, trackFileId } from '../projectValues'
 import type { PlacementContext, PlacementItem, SynthesisBatch, SynthesisRequest } from './synthesis'
 
 type OpenProject = Pick<EditorSession, 'cueRelations'>
@@ -17,7 +17,7 @@ export function legacySynthesisRequest(
   index: number,
 ): SynthesisBatch {
   const { indices, keys } = dubbedTogether(project, editor.cueRelations(), index)
-  const [key = `app:${uuid4()}`, ...replaced] = keys
+  const [key = `${ADDED_VOICE}${uuid4()}`, ...replaced] = keys
   const rows = indices.map((at) => project.rows[at]!)
   const text = spokenText(rows)
   if (!text) throw new Error('videoEditor.noValidSubtitlesToCompose')

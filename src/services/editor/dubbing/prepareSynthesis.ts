@@ -33,7 +33,8 @@ export async function preparePendingSynthesis(editor: EditorSession) {
         if (!byAudio.has(audio)) byAudio.set(audio, request)
       }
     } catch (error) {
-      failures.push(rowFailure(error, index))
+      const isBlank = !project.rows[index]!.targetText.trim()
+      failures.push(rowFailure(isBlank ? 'editor.noTextToDub' : error, index))
     }
   }
   const requests = stillToDub(editor, [...byAudio.values()])

@@ -2,7 +2,7 @@ import type { CompositionAudio } from '@/platform/compositionJob'
 import { clampValue } from '@/session/clampValue'
 import { blockSpeed, playingStart } from '../audioBlocks'
 import type { AudioBlock, AudioKind, EditorProject } from '../project'
-import { trackFileId } from '../projectValues'
+import { ADDED_VOICE, trackFileId } from '../projectValues'
 import { auditionSlices } from './auditionSlices'
 
 type BlockTiming = Pick<
@@ -30,8 +30,13 @@ export function audioItems(project: EditorProject, pathOf: (fileId: number) => s
           ? auditionSlices(project, auditionRow, block, item)
           : [item]
       })
+  const voices = Object.entries(project.tracks)
+  const voicesOf = (added: boolean) =>
+    voices.flatMap(([key, block]) => (key.startsWith(ADDED_VOICE) === added ? block : []))
   return [
-    ...itemsOf('voice', Object.values(project.tracks)),
+    ...itemsOf('voice', voicesOf(false)),
+    // Beside the others: a row that was added inside another's time would cut that one's voice off.
+    ...itemsOf('voice', voicesOf(true)),
     ...itemsOf('background', Object.values(project.bgm)),
   ]
 }
