@@ -87,6 +87,8 @@ async function pickedFile(
   if (!file.size || !format) throw new Error('INVALID_MEDIA')
   const kind = asked === 'all' ? kindOfFormat(format) : asked
   const { cover, ...facts } = await mediaFacts(file, kind, format)
+  // Whoever takes any kind of file also takes a video for its sound alone.
+  if (asked === 'video' && !facts.width) throw new Error(phoneText('noPicture'))
   const path = await store(file, format)
   const previewPath = kind === 'image' ? path : cover && (await store(cover, 'jpg'))
   return { path, name: nameFor(format), format, size: file.size, ...facts, kind, previewPath }
