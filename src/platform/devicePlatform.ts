@@ -1,5 +1,6 @@
 import { draftDatabase } from './draftDatabase'
 import { serviceStream } from './eventStream'
+import { exchange } from './exchange'
 import { largeDrafts } from './largeDrafts'
 import { nativeApps } from './nativeApps'
 import { nativeEditor } from './nativeEditor'
@@ -13,7 +14,7 @@ import { NATIVE_APP_SETTINGS } from './settings'
 import { standInApps } from './standInApps'
 import { deviceStorage } from './storage'
 import type { PlatformAdapter } from './types'
-import { supportImageUpload, upload } from './upload'
+import { fileUpload, supportImageUpload } from './upload'
 
 const send: Send = (address, init) => fetch(address, init)
 const storage = deviceStorage(localStorage, secureStore)
@@ -33,7 +34,7 @@ export const devicePlatform: PlatformAdapter = {
     return drafts.forgetOwner(owner)
   },
   editor: nativeEditor,
-  supportImage: supportImageUpload(send),
+  supportImage: supportImageUpload(exchange),
   ...nativeApps(NATIVE_APP_SETTINGS, import.meta.env.VITE_STAND_IN_APPS ? standInApps : undefined),
   inspectAudio,
   recordAudio,
@@ -43,7 +44,7 @@ export const devicePlatform: PlatformAdapter = {
   stream: serviceStream(send),
   chooseVideo,
   chooseImage,
-  upload,
+  upload: fileUpload(exchange),
   saveVideo,
   saveImage,
   saveView,

@@ -1,8 +1,9 @@
 import { transportFailure } from './request'
 
-interface Exchange {
+interface Content {
   body?: FormData
-  signal: AbortSignal
+  headers?: Record<string, string>
+  signal?: AbortSignal
   /** Whole percent of what is sent, or received when there is nothing to send. */
   onProgress?: (percent: number) => void
 }
@@ -10,9 +11,11 @@ interface Exchange {
 /** A transfer that has not moved for this long is taken for dead. */
 const STALL_MS = 60_000
 
+export type Exchange = (address: string, content: Content) => Promise<{ status: number; file: Blob }>
+
 /** One HTTP exchange of large files; `fetch` tells nothing of its progress. */
-export function exchange(address: string, { body, signal, onProgress = () => {} }: Exchange) {
-  return new Promise<{ status: number; file: Blob }>((resolve, reject) => {
+export const exchange: Exchange = (address, { body, headers = {}, signal, onProgress = () => {} }) =>
+  new Promise((resolve, reject) => {
     const request = new XMLHttpRequest()
     const stop = () => request.abort()
     const fail = (name: string) => reject(new Error(transportFailure(new DOMException('', name))))
@@ -37,12 +40,12 @@ export function exchange(address: string, { body, signal, onProgress = () => {} 
     request.addEventListener('abort', () => fail('AbortError'))
     request.addEventListener('loadend', () => {
       clearTimeout(stall)
-      signal.removeEventListener('abort', stop)
+      signal?.removeEventListener('abort', stop)
     })
-    signal.addEventListener('abort', stop)
+    signal?.addEventListener('abort', stop)
     request.open(body ? 'POST' : 'GET', address)
     request.responseType = 'blob'
-    if (signal.aborted) fail('AbortError')
+    for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value)
+    if (signal?.aborted) fail('AbortError')
     else request.send(body)
   })
-}

@@ -37,8 +37,7 @@ export function serviceRequest(send: Send): PlatformAdapter['request'] {
     })
 }
 
-/** Sends to a path of the service and reads its reply. */
-export async function serviceReply<T>(send: Send, path: string, init: RequestInit) {
+async function serviceReply<T>(send: Send, path: string, init: RequestInit) {
   let status: number
   let text: string
   try {
@@ -48,6 +47,11 @@ export async function serviceReply<T>(send: Send, path: string, init: RequestIni
   } catch (error) {
     throw platformError(0, transportFailure(error))
   }
+  return readReply<T>(status, text)
+}
+
+/** The envelope that the service answered with. */
+export function readReply<T>(status: number, text: string) {
   const reply = checkReplyStatus(status, parsedBody(text))
   // A network's sign-in page answers 200 too; nothing is known then about what the service did.
   if (typeof Object(reply).code !== 'number') throw platformError(0, 'request:fail no service reply')

@@ -1,40 +1,40 @@
-import { exchange } from './exchange'
+import type { Exchange } from './exchange'
 import { fileName, readMedia } from './mediaFiles'
-import { type Send, serviceReply } from './request'
+import { readReply } from './request'
+import { serviceAddress } from './settings'
 import type { PlatformAdapter } from './types'
 
 /** 409 means that an earlier attempt already delivered the file. */
 const ACCEPTED = [200, 201, 204, 409]
 
 /** The multipart form of a file: its fields first, as upload targets demand. */
-export async function uploadForm(fields: Record<string, string>, path: string) {
+async function uploadForm(fields: Record<string, string>, path: string) {
   const form = new FormData()
   for (const [name, value] of Object.entries(fields)) form.append(name, value)
   form.append('file', await readMedia(path), fileName(path))
   return form
 }
 
-export function checkUploadStatus(status: number) {
-  if (!ACCEPTED.includes(status)) throw new Error(`UPLOAD_HTTP_${status}`)
-}
-
 /** Sends a local file to the target that the service named. */
-export const upload: PlatformAdapter['upload'] = (ticket, path, onProgress) => {
-  const stopped = new AbortController()
-  const send = async () => {
-    const body = await uploadForm(ticket.formData, path)
-    const { status } = await exchange(ticket.url, { body, signal: stopped.signal, onProgress })
-    checkUploadStatus(status)
+export function fileUpload(exchange: Exchange): PlatformAdapter['upload'] {
+  return (ticket, path, onProgress) => {
+    const stopped = new AbortController()
+    const send = async () => {
+      const body = await uploadForm(ticket.formData, path)
+      const { status } = await exchange(ticket.url, { body, signal: stopped.signal, onProgress })
+      if (!ACCEPTED.includes(status)) throw new Error(`UPLOAD_HTTP_${status}`)
+    }
+    return { done: send(), cancel: () => stopped.abort() }
   }
-  return { done: send(), cancel: () => stopped.abort() }
 }
 
 /** Sends an image of the support chat, which goes straight to the service. */
-export function supportImageUpload(send: Send): Required<PlatformAdapter>['supportImage'] {
+export function supportImageUpload(exchange: Exchange): Required<PlatformAdapter>['supportImage'] {
   return async (sessionId, filePath, guestId, token) => {
     const body = await uploadForm({ guestId }, filePath)
     const headers = { 'Wembix-Token': token, 'Endpoint-Type': 'APP' }
     const path = `/customer-service/session/${encodeURIComponent(sessionId)}/images`
-    return serviceReply(send, path, { method: 'POST', headers, body })
+    const { status, file } = await exchange(serviceAddress(path), { body, headers })
+    return readReply(status, await file.text())
   }
 }

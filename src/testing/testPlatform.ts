@@ -1,11 +1,12 @@
 import { serviceStream } from '@/platform/eventStream'
+import type { Exchange } from '@/platform/exchange'
 import { holdMedia } from '@/platform/mediaFiles'
 import { fileFormat, kindOfFormat } from '@/platform/mediaFormats'
 import { inspectAudio } from '@/platform/recordingGrade'
 import { serviceRequest, transportFailure, type Send } from '@/platform/request'
 import { deviceStorage, draftStorageKey, type KeyValueStore, type SecureStore } from '@/platform/storage'
 import type { PickedFile, PickedMedia, PlatformAdapter } from '@/platform/types'
-import { checkUploadStatus, supportImageUpload, uploadForm } from '@/platform/upload'
+import { fileUpload, supportImageUpload } from '@/platform/upload'
 import { uuid4 } from '@/platform/uuid4'
 
 /** The local service in process. */
@@ -31,6 +32,7 @@ interface TestPlatform extends PlatformAdapter {
  */
 export function testPlatform(service: LocalService, overrides: Partial<PlatformAdapter> = {}): TestPlatform {
   const send: Send = async (address, init) => service.fetch(new Request(address, init))
+  const exchange = exchangeInProcess(send)
   const items = new Map<string, string>()
   const answers: PickedFile[][] = []
   const saved: TestPlatform['saved'] = []
@@ -59,8 +61,8 @@ export function testPlatform(service: LocalService, overrides: Partial<PlatformA
       await send('http://localhost/sandbox/cashier/pay', { method: 'POST', body: payload })
       return 'success'
     },
-    upload: (ticket, path, onProgress) => uploadInProcess(send, ticket, path, onProgress),
-    supportImage: supportImageUpload(send),
+    upload: fileUpload(exchange),
+    supportImage: supportImageUpload(exchange),
     recordAudio(onStart) {
       onStart()
       const end = new AbortController()
@@ -125,26 +127,22 @@ function pickedFile({ bytes, ...media }: TestMedia): PickedFile {
   }
 }
 
-const uploadInProcess = (
-  send: Send,
-  ...[ticket, path, onProgress]: Parameters<PlatformAdapter['upload']>
-) => {
-  const stopped = new AbortController()
-  const cancelled = new Promise<never>((_, reject) => {
-    const abort = new DOMException('', 'AbortError')
-    stopped.signal.addEventListener('abort', () => reject(new Error(transportFailure(abort))))
-  })
-  const deliver = async () => {
+const exchangeInProcess =
+  (send: Send): Exchange =>
+  async (address, { body, headers, signal, onProgress = () => {} }) => {
+    const cancelled = new Promise<never>((_, reject) =>
+      signal?.addEventListener('abort', () => reject(signal.reason)),
+    )
     onProgress(0)
-    const form = await uploadForm(ticket.formData, path)
-    const reply = await send(ticket.url, { method: 'POST', body: form }).catch((error: unknown) => {
-      throw new Error(transportFailure(error))
-    })
-    checkUploadStatus(reply.status)
-    onProgress(100)
+    try {
+      const sent = send(address, { method: 'POST', headers, body })
+      const reply = await Promise.race([sent, cancelled])
+      onProgress(100)
+      return { status: reply.status, file: await reply.blob() }
+    } catch (error) {
+      throw new Error(transportFailure(error), { cause: error })
+    }
   }
-  return { done: Promise.race([deliver(), cancelled]), cancel: () => stopped.abort() }
-}
 
 function plainStore(items: Map<string, string>): KeyValueStore {
   return {

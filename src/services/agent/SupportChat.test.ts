@@ -64,6 +64,18 @@ test.each([
   support.close()
 })
 
+test('a chat that is left while a picture stands still is free when it opens again', async () => {
+  const { app, phone } = await signedInApp()
+  const { support } = app.models
+  await support.open()
+  phone.pick({ name: 'a.png' })
+  phone.supportImage = () => new Promise(() => {})
+  void support.image()
+  await support.open()
+  expect(await support.send('still there?')).toBe(true)
+  support.close()
+})
+
 test('a text that could not be sent stays in the composer', async () => {
   const { app, service } = await signedInApp()
   const { support } = app.models

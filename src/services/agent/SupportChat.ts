@@ -40,6 +40,7 @@ export class SupportChat extends Model {
   readonly #latestOpening = new Latest()
   readonly #latestStream = new Latest()
   readonly #latestSending = new Latest()
+  #sendingPicture = false
   #draftOwner = -1
   #sessionOwner = -1
   #guestSetup: Promise<string> | undefined
@@ -87,8 +88,12 @@ export class SupportChat extends Model {
     }
   }
 
-  /** Ends the chat here. What is being sent goes on, and the draft stays. */
+  /**
+   * Ends the chat here. What is being sent goes on, and the draft stays. A text keeps the chat until it is answered, so that
+   * nobody sends the draft twice; a picture doesn't.
+   */
   close() {
+    if (this.#sendingPicture) this.#release()
     this.#latestOpening.drop()
     this.#disconnect()
     this.#paused = false
@@ -100,9 +105,13 @@ export class SupportChat extends Model {
   /** Closes the chat for somebody else to come. */
   clear() {
     this.close()
+    this.#release()
+    this.draft = ''
+  }
+
+  #release() {
     this.#latestSending.drop()
     this.sending = false
-    this.draft = ''
   }
 
   async reloadMessages() {
@@ -206,6 +215,7 @@ export class SupportChat extends Model {
     const opened = this.#latestOpening.follow()
     const current = () => opened() && this.#own && this.library.session().token === token
     await this.#reporting(async () => {
+      this.#sendingPicture = true
       const { path, size, format } = await chooseImage()
       if (size > IMAGE.bytes || !IMAGE.formats.includes(format)) throw new Error('SUPPORT_IMAGE_INVALID')
       if (!current()) return
@@ -273,6 +283,7 @@ export class SupportChat extends Model {
   async #exclusively(work: () => Promise<void>) {
     const latest = this.#latestSending.begin()
     this.sending = true
+    this.#sendingPicture = false
     try {
       await work()
     } finally {
