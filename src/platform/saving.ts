@@ -11,6 +11,9 @@ const NAME_LIMIT = 120
 /** A save dialog that closes sooner than anyone could was never shown. */
 const UNSEEN_MS = 150
 
+/** Of downloads that begin in the same breath, WebKit keeps only the last. */
+const BETWEEN_DOWNLOADS_MS = 200
+
 /** Saves a video to the album or to a file, as the user chooses. */
 export async function saveVideo(address: string, name: string) {
   const locale = storedLocale()
@@ -52,7 +55,11 @@ export async function saveDocuments(documents: ExportDocument[]) {
   if (!(await awaitTap({ title: names.join(' · '), button }))) return false
   if (files.length === 1) return saveFile(files[0]!, names[0]!)
   // A save dialog takes one file, and a tap opens only one dialog.
-  return files.every((file, index) => downloadFile(file, names[index]!))
+  for (const [index, file] of files.entries()) {
+    if (index) await new Promise((resolve) => setTimeout(resolve, BETWEEN_DOWNLOADS_MS))
+    downloadFile(file, names[index]!)
+  }
+  return true
 }
 
 function audioFileName(name: string, extension: string) {
