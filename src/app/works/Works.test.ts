@@ -31,6 +31,25 @@ test('the tab chosen last has its own media, also after a visit to another page'
   await vi.waitFor(() => expect(state.detailUrl).toBe(original))
 })
 
+test('a cover is fetched once, and again when its address has run out', async () => {
+  const { app, service, state } = await signedInApp()
+  service.fill(PHONE_NUMBER, { works: 3 })
+  const asked = vi.spyOn(app.models.library, 'mediaUrls')
+  await app.works.loadWorks()
+  const [[id, address]] = Object.entries(state.covers) as [[string, string]]
+  await app.works.loadWorks()
+  expect(asked).toHaveBeenCalledTimes(1)
+
+  await app.works.pictureLost(address)
+  expect(asked).toHaveBeenLastCalledWith([Number(id)])
+  expect(state.covers[id]).toBeTruthy()
+  // A file that can't be fetched at all is not asked for without end.
+  await app.works.pictureLost(state.covers[id]!)
+  expect(asked).toHaveBeenCalledTimes(2)
+  await app.works.loadWorks()
+  expect(asked).toHaveBeenCalledTimes(3)
+})
+
 test('a work that ends on its own page has ended in the list too', async () => {
   const { app, state, work } = await openedVideo()
   const { works } = app.models.library

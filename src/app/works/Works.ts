@@ -25,6 +25,9 @@ export class Works extends Feature {
 
   readonly page: PageRules = { tabBar: true }
 
+  /** Covers that could not be fetched since the works were listed. */
+  readonly #lostCovers = new Set<string>()
+
   /** Loads the works and the balance, and follows the works that turn out to run. */
   async loadHome() {
     await Promise.all([this.loadWorks(), this.loadAccount()])
@@ -95,10 +98,22 @@ export class Works extends Feature {
     this.app.state.workScopeName = ''
   }
 
-  async loadCovers(works: WorkRecord[]) {
+  /** Asks only for what is missing: a new address makes the phone fetch a picture again that it shows already. */
+  async loadCovers(works: Pick<WorkRecord, 'coverS3Id'>[]) {
     const { models, state } = this.app
-    const ids = works.flatMap((work) => work.coverS3Id || [])
+    const ids = works.flatMap(({ coverS3Id }) => coverS3Id || []).filter((id) => !state.covers[id])
     if (ids.length) Object.assign(state.covers, await models.library.mediaUrls(ids))
+  }
+
+  /** A picture could not be fetched. The address of a cover runs out; one that fails at once waits for the next list. */
+  pictureLost = async (address: string | null) => {
+    const { covers } = this.app.state
+    const id = Object.keys(covers).find((key) => covers[key] === address)
+    if (!id) return
+    delete covers[id]
+    if (this.#lostCovers.has(id)) return
+    this.#lostCovers.add(id)
+    await this.loadCovers([{ coverS3Id: Number(id) }]).catch(() => {})
   }
 
   /** A work that has ended may have given its credits back. */
@@ -113,6 +128,7 @@ export class Works extends Feature {
   async #listWorks(load: (works: PagedList<WorkRecord>) => Promise<void>) {
     const { works } = this.app.models.library
     await load(works)
+    this.#lostCovers.clear()
     if (!works.error) await this.app.runner.background(() => this.loadCovers(works.records))
   }
 }
