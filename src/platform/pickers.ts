@@ -4,29 +4,37 @@ import { holdMedia, keepMedia } from './mediaFiles'
 import { fileFormat, kindOfFormat } from './mediaFormats'
 import { phoneText } from './phoneTexts'
 import { PHONE_CANCELLED, platformError } from './request'
-import type { MediaKind, PickedFile, PickedMedia, PickKind } from './types'
+import type { MediaKind, PickedFile, PickedMedia, PickKind, PlatformAdapter, ReadingProgress } from './types'
 
 const ALBUM_LIMIT = 9
 /** A double tap still opens the chooser. */
 const DOUBLE_TAP_MS = 1000
 
-export const chooseFiles = (kind: PickKind, count: number) => chooseToKeep(kind, count, (_, { name }) => name)
+export const chooseFiles: PlatformAdapter['chooseFiles'] = (kind, count, onRead) =>
+  chooseToKeep(kind, count, ({ name }) => name, onRead)
 
-export const chooseAlbum = (kind: PickKind, count: number) =>
-  chooseToKeep(kind, Math.min(count, ALBUM_LIMIT), (format, _, index) => `album-${index + 1}.${format}`)
+export const chooseAlbum: PlatformAdapter['chooseAlbum'] = (kind, count, onRead) =>
+  chooseToKeep(
+    kind,
+    Math.min(count, ALBUM_LIMIT),
+    (file, index) => `album-${index + 1}.${fileFormat(file)}`,
+    onRead,
+  )
 
 export const chooseVideo = () => chooseForNow('video', 'video')
 
 export const chooseImage = () => chooseForNow('image', 'portrait')
 
-type NameOf = (format: string, file: File, index: number) => string
+type NameOf = (file: File, index: number) => string
 
 /** Files whose upload may go on after a reload. */
-async function chooseToKeep(kind: PickKind, count: number, nameOf: NameOf) {
+async function chooseToKeep(kind: PickKind, count: number, nameOf: NameOf, onRead?: ReadingProgress) {
   const files = await openFileChooser(kind, count)
+  const named = files.map((file, index) => ({ name: nameOf(file, index), kind: kindOf(file, kind) }))
   const picked: PickedFile[] = []
   for (const [index, file] of files.entries()) {
-    picked.push(await pickedFile(file, kind, (format) => nameOf(format, file, index), keepMedia))
+    onRead?.(named, index)
+    picked.push(await pickedFile(file, kind, named[index]!.name, keepMedia))
   }
   return picked
 }
@@ -34,7 +42,7 @@ async function chooseToKeep(kind: PickKind, count: number, nameOf: NameOf) {
 /** One file that is uploaded at once or picked again: a copy of it would only fill the device. */
 async function chooseForNow(kind: PickKind, name: string): Promise<PickedMedia> {
   const [file] = await openFileChooser(kind, 1)
-  const { kind: _, ...media } = await pickedFile(file!, kind, (format) => `${name}.${format}`, holdMedia)
+  const { kind: _, ...media } = await pickedFile(file!, kind, `${name}.${fileFormat(file!)}`, holdMedia)
   return media
 }
 
@@ -80,19 +88,21 @@ function filesOf(kind: PickKind, count: number) {
 async function pickedFile(
   file: File,
   asked: PickKind,
-  nameFor: (format: string) => string,
+  name: string,
   store: typeof holdMedia | typeof keepMedia,
 ): Promise<PickedFile> {
   const format = fileFormat(file)
   if (!file.size || !format) throw new Error('INVALID_MEDIA')
-  const kind = asked === 'all' ? kindOfFormat(format) : asked
+  const kind = kindOf(file, asked)
   const { cover, ...facts } = await mediaFacts(file, kind, format)
   // Whoever takes any kind of file also takes a video for its sound alone.
   if (asked === 'video' && !facts.width) throw new Error(phoneText('noPicture'))
   const path = await store(file, format)
   const previewPath = kind === 'image' ? path : cover && (await store(cover, 'jpg'))
-  return { path, name: nameFor(format), format, size: file.size, ...facts, kind, previewPath }
+  return { path, name, format, size: file.size, ...facts, kind, previewPath }
 }
+
+const kindOf = (file: File, asked: PickKind) => (asked === 'all' ? kindOfFormat(fileFormat(file)) : asked)
 
 interface MediaFacts {
   duration: number

@@ -27,6 +27,8 @@ export type MediaKind = 'video' | 'audio' | 'image' | 'file'
 /** What a picker is asked for. */
 export type PickKind = Exclude<MediaKind, 'file'> | 'all'
 export type PickedFile = PickedMedia & { kind: MediaKind }
+/** Tells which files were picked and how many of them have been read, since reading large ones takes long. */
+export type ReadingProgress = (files: Pick<PickedFile, 'name' | 'kind'>[], read: number) => void
 
 /** Every reply of the service: code 0 is success, 201 means the credential is no longer valid. */
 export interface ResponseEnvelope<T = unknown> {
@@ -163,8 +165,8 @@ export interface PlatformAdapter {
   /** Removes all that is kept for one user, whose account is gone. */
   forgetOwner?: (owner: number) => Promise<void>
   recordAudio?: (onStart: () => void) => RecordingHandle
-  chooseFiles?: (kind: PickKind, count: number) => Promise<PickedFile[]>
-  chooseAlbum?: (kind: PickKind, count: number) => Promise<PickedFile[]>
+  chooseFiles?: (kind: PickKind, count: number, onRead?: ReadingProgress) => Promise<PickedFile[]>
+  chooseAlbum?: (kind: PickKind, count: number, onRead?: ReadingProgress) => Promise<PickedFile[]>
   request: <T = unknown>(
     path: string,
     method: HttpMethod,

@@ -50,8 +50,8 @@ export class GenerationView extends Model {
   }
 
   get formLocked() {
-    const { busy, choices, pending } = this.store
-    return busy || choices.waiting || pending !== undefined
+    const { busy, choices, media, pending } = this.store
+    return busy || choices.waiting || media.locked || pending !== undefined
   }
 
   get formValid() {

@@ -59,7 +59,7 @@ export class AvatarStore extends Model {
 
   /** Something is being sent. */
   get busy() {
-    return this.video.busy || this.speech.busy || this.media.busy
+    return this.video.busy || this.speech.busy || this.media.locked
   }
 
   get locked() {

@@ -28,7 +28,7 @@ async function showPictures(form: GenerationStore, assets: AssetRecord[]) {
 /** Lets the user pick files, brings them into the library and adds them to a slot. */
 export async function uploadReferences(form: GenerationStore, kind: AssetKind, slot: ReferenceSlot) {
   const { choices, media, library } = form
-  if (form.busy || choices.waiting) throw new Error('BUSY')
+  if (form.busy || choices.waiting || media.locked) throw new Error('BUSY')
   const current = form.follow()
   media.clear()
   await media.choose(kind)

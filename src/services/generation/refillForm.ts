@@ -32,7 +32,7 @@ export function refillFromPending(form: GenerationStore, tasks: GenerationTask[]
 /** Puts an earlier generation back into the form, unless the user changes the form meanwhile. */
 export async function reuse(form: GenerationStore, task: PastTask) {
   const { library } = form
-  if (form.busy || form.choices.waiting || form.pending) throw new Error('BUSY')
+  if (form.busy || form.choices.waiting || form.media.locked || form.pending) throw new Error('BUSY')
   if (!form.models.some(({ code }) => code === task.genModel)) throw new Error('INVALID_MODEL_SETTINGS')
   const before = JSON.stringify(form.payload())
   const found = await form.choices.fetch('record', async () => {

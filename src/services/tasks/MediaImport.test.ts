@@ -6,6 +6,33 @@ function importOf({ phone, library, owner }: ReturnType<typeof testUser>) {
   return new MediaImport(phone, library, owner)
 }
 
+test('files that are still being read stand in the list, and lock it', async () => {
+  const user = testUser()
+  const { phone } = user
+  const media = importOf(user)
+  phone.pick({ name: 'a.mp4' }, { name: 'b.mp4' })
+  const { chooseFiles } = phone
+  const named = ['a.mp4', 'b.mp4'].map((name) => ({ name, kind: 'video' as const }))
+  phone.chooseFiles = async (kind, count, onRead) => {
+    onRead?.(named, 1)
+    expect(media.reading.map(({ name, state }) => [name, state])).toEqual([
+      ['a.mp4', 'ready'],
+      ['b.mp4', 'reading'],
+    ])
+    await expect(media.choose('video')).rejects.toThrow('BUSY')
+    return chooseFiles!(kind, count)
+  }
+  await media.choose('video')
+  expect([media.reading, media.files.length, media.locked]).toEqual([[], 2, false])
+
+  phone.chooseFiles = async (_kind, _count, onRead) => {
+    onRead?.(named, 0)
+    throw new Error('unreadable')
+  }
+  await expect(media.choose('video')).rejects.toThrow('unreadable')
+  expect([media.files.length, media.locked]).toEqual([2, false])
+})
+
 function tooLong() {
   throw new Error('too long')
 }

@@ -1,5 +1,12 @@
 import { releaseMedia } from '@/platform/mediaFiles'
-import type { PickedFile, PickKind, PlatformAdapter, TransferHandle, UploadTicket } from '@/platform/types'
+import type {
+  PickedFile,
+  PickKind,
+  PlatformAdapter,
+  ReadingProgress,
+  TransferHandle,
+  UploadTicket,
+} from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { inOneTab } from '@/session/inOneTab'
 import { Latest } from '@/session/Latest'
@@ -22,6 +29,11 @@ export interface ImportFile extends PickedFile {
   projectId?: number | null
 }
 
+/** A picked file that the phone still reads, or has read while others wait. */
+export interface ReadingFile extends Pick<ImportFile, 'name' | 'kind'> {
+  state: 'reading' | 'ready'
+}
+
 type FileCheck = (file: PickedFile) => void
 
 const DRAFT_KEY = 'media-import'
@@ -36,6 +48,8 @@ const KINDS = ['video', 'audio', 'image']
  */
 export class MediaImport extends Model {
   files: ImportFile[] = []
+  /** Picked files on their way into the queue. */
+  reading: ReadingFile[] = []
   busy = false
   cancelled = false
   transfer: TransferHandle | undefined = undefined
@@ -95,11 +109,17 @@ export class MediaImport extends Model {
     this.#latest.drop()
     this.transfer = undefined
     this.busy = false
+    this.reading = []
     this.files.forEach(release)
     this.files = []
     if (this.draftOwner) this.platform.removeDraft?.(this.draftOwner, DRAFT_KEY)
     this.draftOwner = 0
     this.#stored.clear()
+  }
+
+  /** Nothing can be added, removed or sent now. */
+  get locked() {
+    return this.busy || this.reading.length > 0
   }
 
   /** Stops the upload; its files can be uploaded again. */
@@ -134,11 +154,17 @@ export class MediaImport extends Model {
   }
 
   async #pick(kind: PickKind, max: number, album: boolean, check?: FileCheck): Promise<ImportFile[]> {
-    if (this.busy) throw new Error('BUSY')
+    if (this.locked) throw new Error('BUSY')
     const pick = album ? this.platform.chooseAlbum : this.platform.chooseFiles
     if (!pick) throw new Error('FILE_PICKER_UNAVAILABLE')
     const current = this.#latest.follow()
-    const picked = await pick(kind, max)
+    const show: ReadingProgress = (files, read) => {
+      if (!current()) return
+      this.reading = files.map((file, index) => ({ ...file, state: index < read ? 'ready' : 'reading' }))
+    }
+    const picked = await pick(kind, max, show).finally(() => {
+      if (current()) this.reading = []
+    })
     if (!current()) {
       picked.forEach(release)
       return []
