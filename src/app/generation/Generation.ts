@@ -24,6 +24,10 @@ export class Generation extends Feature {
     return this.app.models.generation
   }
 
+  get #working() {
+    return this.#store.busy || this.#store.media.locked
+  }
+
   saveGenerationImage = (url: string, fileName: string) =>
     this.app.runner.runAction(() => {
       const { platform } = this.app
@@ -38,14 +42,14 @@ export class Generation extends Feature {
     }, 'saved')
 
   #open(tool: ToolEntry) {
-    const store = this.#store
-    if (store.busy || store.media.busy) return
-    store.switchKind(tool.key === 'image' ? 'image' : 'video')
+    // A form that uploads or sends stays as it is, and each of its tiles leads back to it.
+    if (!this.#working) this.#store.switchKind(tool.key === 'image' ? 'image' : 'video')
     this.app.navigation.go('generation')
   }
 
   #use(assets: AssetRecord[]) {
     const store = this.#store
+    if (this.#working) throw new Error('BUSY')
     const mixed = assets.length > 1 || assets.some(({ kind }) => kind !== 'image')
     store.setMode(1)
     store.referenceMode = mixed ? 'omni' : 'first_last'
