@@ -20,6 +20,8 @@ export function startPage(): Plugin {
     transformIndexHtml: {
       order: 'post',
       handler(html, { bundle = {} }) {
+        // The media engine's page, which is built the same way, has nothing to show until then.
+        if (!html.includes('id="app"')) return html
         const [, chinese = '', english = ''] = flatTexts.find(([key]) => key === 'startRetried') ?? []
         const textsOf = (language: string) =>
           `/${Object.keys(bundle).find((file) => file.includes(language))}`
