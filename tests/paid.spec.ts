@@ -18,7 +18,7 @@ test('a video given up while its request is on its way is charged once, also aft
   await page.locator('.h5-submit-button').dblclick({ delay: 300 })
   await page.locator('.confirm-sheet').getByRole('button', { name: '确认' }).click()
   await app.tap('查询原任务')
-  await app.tap('发起新任务')
+  await app.tap('放弃这次提交')
   await app.ready()
   await page.reload()
   await page.locator('.account-strip').waitFor()
