@@ -148,7 +148,7 @@ test('a picker whose limits come late does not open over the next page', async (
   const opening = app.sources.pickLibrary()
   app.navigation.back()
   await opening
-  expect([state.page, state.videoPickerOpen]).toEqual(['home', false])
+  expect([state.page, state.assetPicker]).toEqual(['home', ''])
 })
 
 test('a chosen video that was deleted since is forgotten', async () => {

@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import { appLocale } from '@/i18n/texts'
 import type { LegalKind } from '@/session/legalPage'
-import type { CostQuote, VoiceRecord, WorkRecord } from '@/session/records'
+import type { AssetKind, CostQuote, VoiceRecord, WorkRecord } from '@/session/records'
 import { storedTheme } from './theme'
 
 export type TabName = 'home' | 'agent' | 'assets' | 'voices'
@@ -52,9 +52,8 @@ function sessionState() {
     quoteError: '',
     /** Free erase uses left; null while no free quota is in force. */
     freeRemaining: null as number | null,
-    videoPickerOpen: false,
-    audioPickerOpen: false,
-    imagePickerOpen: false,
+    /** The kind of asset that the create screen's library picker offers. */
+    assetPicker: '' as '' | AssetKind,
     regionOpen: false,
     voicePickerOpen: false,
     importOpen: false,

@@ -1,4 +1,6 @@
 import type { VideoTool } from '@/services/tasks/TaskForm'
+import { LIP_AUDIO_LIMIT, PORTRAIT_LIMIT } from '@/session/mediaConstraints'
+import type { AssetKind } from '@/session/records'
 import { ROLE_TRANSLATION } from '@/session/taskTypes'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
@@ -66,6 +68,20 @@ export class Create extends Feature {
       if (tool.key === 'lip' && assets[0]?.kind === 'audio') return lipAudio.use(assets[0])
       await sources.useVideos(assets)
     },
+  }
+
+  /** What the open library picker offers, and who takes it. */
+  get picker() {
+    const { lipAudio, sources, state, swap } = this.app
+    if (state.assetPicker === 'image') return { constraint: PORTRAIT_LIMIT, onSelect: swap.selectPortrait }
+    if (state.assetPicker === 'audio')
+      return { constraint: LIP_AUDIO_LIMIT, onSelect: lipAudio.selectLipAudio }
+    const { videoConstraint: constraint, videoMaxCount: maxCount } = sources
+    return { constraint, maxCount, onSelect: sources.selectVideoAssets }
+  }
+
+  pickLibrary = (kind: AssetKind) => {
+    if (this.app.requireSignIn()) this.app.state.assetPicker = kind
   }
 
   #submitLabel() {

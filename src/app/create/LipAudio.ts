@@ -17,10 +17,6 @@ export class LipAudio extends Feature {
     })
   }
 
-  pickLibrary = () => {
-    if (this.app.requireSignIn()) this.app.state.audioPickerOpen = true
-  }
-
   selectLipAudio = ([asset]: AssetRecord[]) =>
     this.app.runner.runAction(async () => {
       if (asset) await this.use(asset)
@@ -31,7 +27,7 @@ export class LipAudio extends Feature {
     sources.checkAsset(asset, LIP_AUDIO_LIMIT)
     models.taskForm.empty('lipAudio')
     models.taskForm.lipAudio = asset
-    state.audioPickerOpen = false
+    state.assetPicker = ''
     await quotes.estimate()
   }
 

@@ -1,33 +1,17 @@
 import { localizedMessage } from '@/i18n/texts'
-import type { PickedMedia } from '@/platform/types'
-import type { Place, Portrait, TaskForm } from '@/services/tasks/TaskForm'
+import type { Place, TaskForm } from '@/services/tasks/TaskForm'
 import { isRefusal } from '@/session/isRefusal'
 import { Latest } from '@/session/Latest'
 import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
 import { messageOf } from '@/session/messageOf'
-import type { AssetRecord, CostQuote } from '@/session/records'
-import type { TaskFields } from '@/session/taskQuoteBody'
+import type { CostQuote } from '@/session/records'
 import { isCredits } from '@/session/valueChecks'
 import { Feature } from '../Feature'
 
 const QUOTES_IN_FLIGHT = 4
 
 /** What is priced and paid for. It is built once, so nothing that is chosen or arrives later gets into it. */
-export interface TaskOrder {
-  task: TaskFields
-  /** The credits that the user was shown; -1 without a price. */
-  cost: number
-  assets: AssetRecord[]
-  /** The price of each asset, by its id. */
-  quotes: Record<string, CostQuote>
-  /** The first video, which is no asset before it is uploaded. */
-  video?: PickedMedia
-  lipAudio?: AssetRecord
-  portrait?: Portrait
-  portraitAgreed: boolean
-  /** The instruction for a head or person swap. */
-  prompt: string
-}
+export type TaskOrder = ReturnType<Quotes['order']>
 
 /** The price of the create screen's task, tied to the order it was made for, and the submission it allows. */
 export class Quotes extends Feature {
@@ -104,33 +88,25 @@ export class Quotes extends Feature {
       taskForm[place] = chosen
     } catch (error) {
       // A suggested voice would go unseen in place of the chosen one.
-      if (place !== 'voice') void this.estimate()
+      if (place !== 'voice' || taskForm.tool !== 'translate') void this.estimate()
       throw error
     }
     await this.estimate()
   }
 
-  /** Opens the confirmation after the last checks. */
+  /** Opens the confirmation, or asks for a new price when the form has changed. */
   submit = () => {
-    const { models, runner, state, t } = this.app
-    if (this.#quoteSignature() !== this.#quotedSignature) {
-      void this.estimate()
-      state.notice = t('quoteChanged')
-      return
-    }
-    try {
-      models.taskForm.validate()
-    } catch (error) {
-      state.notice = runner.errorText(error)
-      return
-    }
-    state.submitConfirm = true
+    const { state, t } = this.app
+    state.submitConfirm = this.canSubmit && this.#quoteSignature() === this.#quotedSignature
+    if (state.submitConfirm) return
+    void this.estimate()
+    state.notice = t('quoteChanged')
   }
 
   confirmSubmit = async () => {
     const { navigation, runner, state } = this.app
     if (state.submitting) return
-    const order = this.#order()
+    const order = this.order()
     state.submitConfirm = false
     await runner.runAction(async () => {
       state.submitting = true
@@ -148,7 +124,7 @@ export class Quotes extends Feature {
   }
 
   /** All that is paid for, as the form shows it now. */
-  #order(): TaskOrder {
+  order() {
     const { models, state, swap } = this.app
     const { batch, flow, taskForm } = models
     const { faceMode, lipAudio, portrait, portraitAgreed, tool } = taskForm
@@ -156,8 +132,9 @@ export class Quotes extends Feature {
       task: taskForm.payload(),
       cost: state.quote?.cost ?? -1,
       assets: batch.assets,
-      quotes: batch.quotes,
+      // The first video, which is no asset before it is uploaded.
       video: flow.video,
+      quotes: batch.quotes,
       lipAudio: tool === 'lip' ? lipAudio : undefined,
       portrait,
       portraitAgreed,
@@ -188,7 +165,7 @@ export class Quotes extends Feature {
   }
 
   #quoteSignature() {
-    const { assets, task, video } = this.#order()
+    const { assets, task, video } = this.order()
     const videos = assets.map(({ id, timeSpan }) => [id, timeSpan])
     return JSON.stringify([task, videos, this.app.models.flow.recovery?.assetId, video?.duration])
   }
@@ -207,7 +184,7 @@ export class Quotes extends Feature {
     const { batch, taskForm } = models
     if (!batch.videoLimits) await batch.loadLimits()
     if (!current()) return null
-    this.#check(this.#order())
+    this.#check(this.order())
     if (swap.isGenerated) return swap.price(current)
     if (taskForm.tool === 'translate') await taskVoice.suggest(current)
     if (current() && taskForm.tool === 'erase') await this.#checkFreeQuota(current)

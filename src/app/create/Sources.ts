@@ -105,7 +105,7 @@ export class Sources extends Feature {
     if (!this.#takesVideos()) return
     await runner.runAction(async () => {
       await models.batch.loadLimits()
-      state.videoPickerOpen = state.page === 'create'
+      if (state.page === 'create') state.assetPicker = 'video'
     })
   }
 
@@ -125,7 +125,7 @@ export class Sources extends Feature {
     for (const asset of assets) this.checkAsset(asset)
     batch.setAssets(assets, taskForm.taskType)
     this.#takeVideos(assets)
-    this.app.state.videoPickerOpen = false
+    this.app.state.assetPicker = ''
     await quotes.estimate()
   }
 

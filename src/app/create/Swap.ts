@@ -40,16 +40,12 @@ export class Swap extends Feature {
     })
   }
 
-  pickImageLibrary = () => {
-    if (this.app.requireSignIn()) this.app.state.imagePickerOpen = true
-  }
-
   selectPortrait = ([asset]: AssetRecord[]) =>
     this.app.runner.runAction(async () => {
       const { models, quotes, sources, state, t } = this.app
       if (!asset) return
       sources.checkAsset(asset, PORTRAIT_LIMIT)
-      state.imagePickerOpen = false
+      state.assetPicker = ''
       await quotes.fill('portrait', async () => {
         const path = await models.collections.assetUrl(asset)
         if (!path) throw new Error(t('error'))

@@ -267,6 +267,6 @@ test('a picker that had to wait does not open once the form is left', async () =
     navigation.back()
     await opened
   }
-  expect(state).toMatchObject({ regionOpen: false, videoPickerOpen: false })
+  expect(state).toMatchObject({ regionOpen: false, assetPicker: '' })
   expect(user.app.models.flow.video?.name).toBe('0.mp4')
 })

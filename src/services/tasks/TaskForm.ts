@@ -24,6 +24,8 @@ export interface NormalizedRegion {
   type?: number
 }
 
+/** What is taken from a file or a list, and may take a while to arrive. */
+export type Place = 'voice' | 'portrait' | 'lipAudio'
 /** The tools that share the form. */
 export type VideoTool = 'erase' | 'translate' | 'face' | 'lip'
 /** What a swap replaces: the face alone, the head, or the whole person. */
@@ -45,9 +47,6 @@ type SubtitleSource = 'audio' | 'screen'
 const DRAWN_REGION = 2
 const SWAP_TYPES: Record<FaceMode, number> = { face: FACE_SWAP, head: HEAD_SWAP, person: PERSON_SWAP }
 const KEEP_SUBTITLES = -2
-/** What is chosen from a list or a file and may take a while to arrive. */
-const PLACES = ['voice', 'portrait', 'lipAudio'] as const
-export type Place = (typeof PLACES)[number]
 
 const OCR_HINTS: Record<string, string> = { ja: 'ocrJapaneseLimitation', nl: 'ocrDutchLimitation' }
 
@@ -89,11 +88,6 @@ export class TaskForm extends Model {
     if (this.tool === 'face') return SWAP_TYPES[this.faceMode]
     if (this.translationMode === 'subtitle') return SUBTITLE_TRANSLATION
     return this.translationMode === 'dub-multi' && this.cast ? ROLE_TRANSLATION : TRANSLATION
-  }
-
-  /** A head or person swap, which has a price and a submission of its own. */
-  get generated() {
-    return this.tool === 'face' && this.faceMode !== 'face'
   }
 
   /** The group that holds the roles, while there is one. */
@@ -143,7 +137,8 @@ export class TaskForm extends Model {
   /** Languages and switches stay as the user likes them. */
   clear() {
     this.choices.clear()
-    for (const place of PLACES) this.empty(place)
+    this.voice = this.portrait = this.lipAudio = undefined
+    this.portraitAgreed = false
     this.regions = []
     this.cast = false
     this.projectId = undefined
