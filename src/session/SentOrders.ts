@@ -56,10 +56,15 @@ export function orderKey(kind: string | number, ...choices: unknown[]) {
   return `${kind} ${hash.toString(36)}`
 }
 
-/** A task on a video, which is known by its size in bytes: uploaded once more, the same file has another id. */
-export function videoOrderKey({ assetId, ...options }: Record<string, unknown>, size?: number) {
+/** A file of an order is known by its size in bytes: uploaded once more, the same one has another id. */
+export const fileKey = (size: number | undefined, id: unknown) => size || `#${String(id)}`
+
+/** A task on a video, and on the portrait or the sound that goes with it. */
+export function videoOrderKey(task: Record<string, unknown>, size?: number, companionSize?: number) {
+  const { assetId, imageS3Id, audioAssetId, ...options } = task
   const chosen = Object.entries(options).toSorted(([one], [other]) => one.localeCompare(other))
-  return orderKey('video', size || `#${String(assetId)}`, chosen)
+  const files = [fileKey(size, assetId), fileKey(companionSize, imageS3Id ?? audioAssetId)]
+  return orderKey('video', files, chosen)
 }
 
 /**

@@ -20,6 +20,8 @@ export type SubmissionInput = TaskFields & {
   imageS3Id?: number
   portraitAgreed?: boolean
   confirmedCost?: number
+  /** The bytes of the portrait or the sound that goes with the video. */
+  companionSize?: number
 }
 
 /** Submits the task of the video in hand. */
@@ -28,11 +30,11 @@ export async function submitVideo(flow: SessionFlow, input: SubmissionInput) {
   if (flow.busy || !recovery || recovery.assetId <= 0) throw new Error('NO_ASSET')
   if (recovery.submitStarted) throw new Error('ALREADY_SUBMITTED')
   flow.refuseUnknown()
-  const { portraitAgreed, confirmedCost, ...fields } = input
+  const { portraitAgreed, confirmedCost, companionSize, ...fields } = input
   const task = { assetId: recovery.assetId, ...fields }
   const taskType = Number(input.taskType)
   const order: PaidOrder = {
-    key: videoOrderKey(task, video?.size),
+    key: videoOrderKey(task, video?.size, companionSize),
     async send(requestId) {
       const body = { task, requestId, authorizedCredits: confirmedCost }
       return taskIdOf(await flow.api('/task/submissions', 'POST', body))

@@ -95,7 +95,7 @@ export async function uploadPortrait(flow: SessionState, onPicked?: (image: Pick
     onPicked?.(image)
     const hold = (transfer: TransferHandle) => (flow.transfer = transfer)
     const fileId = await uploadFile(flow, 'image', image, { check, hold })
-    return { fileId, path: image.path }
+    return { fileId, path: image.path, size: image.size }
   })
 }
 

@@ -127,7 +127,9 @@ export class Quotes extends Feature {
   order() {
     const { models, state, swap } = this.app
     const { batch, flow, taskForm } = models
-    const { faceMode, lipAudio, portrait, portraitAgreed, tool } = taskForm
+    const { faceMode, portraitAgreed, tool } = taskForm
+    const lipAudio = tool === 'lip' ? taskForm.lipAudio : undefined
+    const portrait = tool === 'face' ? taskForm.portrait : undefined
     return {
       task: taskForm.payload(),
       cost: state.quote?.cost ?? -1,
@@ -135,8 +137,9 @@ export class Quotes extends Feature {
       // The first video, which is no asset before it is uploaded.
       video: flow.video,
       quotes: batch.quotes,
-      lipAudio: tool === 'lip' ? lipAudio : undefined,
+      lipAudio,
       portrait,
+      companionSize: (lipAudio ?? portrait)?.size,
       portraitAgreed,
       // The model is instructed in Chinese, whatever language the app shows.
       prompt: swap.isGenerated ? localizedMessage(`modal.${faceMode}Swap.editPrompt`, 'zh-CN') : '',
@@ -158,10 +161,10 @@ export class Quotes extends Feature {
 
   #submit(order: TaskOrder) {
     const { models, swap } = this.app
-    const { assets, cost, portraitAgreed, prompt, task } = order
+    const { assets, companionSize, cost, portraitAgreed, prompt, task } = order
     if (prompt) return swap.submit(order)
     if (assets.length > 1) return models.batch.submit(task, cost, order)
-    return models.flow.submit({ ...task, portraitAgreed, confirmedCost: cost })
+    return models.flow.submit({ ...task, portraitAgreed, companionSize, confirmedCost: cost })
   }
 
   #quoteSignature() {

@@ -31,11 +31,11 @@ export class Swap extends Feature {
     const { models, quotes, runner, sources } = this.app
     if (!this.app.requireSignIn()) return
     await runner.runAction(async () => {
-      const { fileId, path } = await models.flow.uploadImage((picked) => {
+      const image = await models.flow.uploadImage((picked) => {
         sources.check(picked, PORTRAIT_LIMIT)
         models.taskForm.empty('portrait')
       })
-      models.taskForm.portrait = { fileId, assetId: 0, path }
+      models.taskForm.portrait = { ...image, assetId: 0 }
       await quotes.estimate()
     })
   }
@@ -49,7 +49,7 @@ export class Swap extends Feature {
       await quotes.fill('portrait', async () => {
         const path = await models.collections.assetUrl(asset)
         if (!path) throw new Error(t('error'))
-        return { fileId: asset.originalFileS3Id, assetId: asset.id, path }
+        return { fileId: asset.originalFileS3Id, assetId: asset.id, path, size: asset.size }
       })
     })
 
@@ -73,8 +73,8 @@ export class Swap extends Feature {
 
   async submit({ assets, cost, portrait, prompt }: TaskOrder) {
     if (!portrait) throw new Error('INVALID_IMAGE')
-    portrait.assetId ||= await this.#assetOf(portrait.fileId)
-    await this.app.models.personSwap.submit(assets, portrait.assetId, prompt, cost)
+    const id = (portrait.assetId ||= await this.#assetOf(portrait.fileId))
+    await this.app.models.personSwap.submit(assets, { id, size: portrait.size }, prompt, cost)
   }
 
   async #assetOf(fileId: number) {

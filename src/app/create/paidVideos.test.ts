@@ -25,16 +25,18 @@ async function importVideos({ app, phone }: SignedIn, count: number) {
   return assets
 }
 
-async function headSwap({ account, app, service }: SignedIn, videos: AssetRecord[], face = 'face.png') {
-  await app.tools.openTool(toolOf('face'))
-  await app.swap.setFaceMode('head')
-  await app.sources.selectVideoAssets(videos)
-  const known = account().assets.find(({ name }) => name === face)
-  const portrait = known
-    ? await app.models.collections.assetDetail(known.id)
-    : service.addAsset(PHONE_NUMBER, { name: face })
-  await app.swap.selectPortrait([portrait])
+async function pickPortrait({ app, phone }: SignedIn, size = 2048) {
+  phone.pick({ name: 'face.png', size })
+  await app.swap.pickImage()
   app.models.taskForm.portraitAgreed = true
+}
+
+async function headSwap(user: SignedIn, videos: AssetRecord[], portraitSize?: number) {
+  const { sources, swap, tools } = user.app
+  await tools.openTool(toolOf('face'))
+  await swap.setFaceMode('head')
+  await sources.selectVideoAssets(videos)
+  await pickPortrait(user, portraitSize)
 }
 
 /** Each way to pay for videos, up to its price. */
@@ -47,6 +49,15 @@ const WAYS = {
   },
   async swap(user: SignedIn) {
     await headSwap(user, await importVideos(user, 2))
+  },
+  async face(user: SignedIn) {
+    await user.app.tools.useAssets(await importVideos(user, 2), toolOf('face'))
+    await pickPortrait(user)
+  },
+  async lip(user: SignedIn) {
+    await user.app.tools.useAssets(await importVideos(user, 1), toolOf('lip'))
+    user.phone.pick({ name: 'voice.mp3' })
+    await user.app.lipAudio.uploadLipAudio()
   },
 }
 
@@ -65,7 +76,7 @@ async function submitAnew(
     ({ id, kind }) => kind === 'video' && !paid.includes(id),
   )
   if (!unpaidOnly) Object.assign(app.models.taskForm, OTHER_OPTIONS)
-  if (way === 'swap') await headSwap({ ...user, app }, videos, unpaidOnly ? undefined : 'other.png')
+  if (way === 'swap') await headSwap({ ...user, app }, videos, unpaidOnly ? undefined : 3072)
   else await app.sources.selectVideoAssets(videos)
   await app.quotes.confirmSubmit()
 }
@@ -106,6 +117,8 @@ test.each([
   ['single', 1],
   ['batch', 3],
   ['swap', 2],
+  ['face', 2],
+  ['lip', 1],
 ] as const)(
   'a %s submission that was given up and arrives late is paid once, though its files were uploaded anew',
   async (way, videos) => {

@@ -16,11 +16,14 @@ interface PricedVideos {
   assets: AssetRecord[]
   /** The price of each video, by asset id. */
   quotes: Record<string, CostQuote>
+  /** The bytes of the portrait or the sound that goes with each video. */
+  companionSize?: number
 }
 
 interface BatchOrder extends QueuedOrder {
   asset: AssetRecord
   params: TaskFields
+  companionSize?: number
 }
 
 /** One basic video tool over several library videos: one task for each, all with the same options. */
@@ -79,7 +82,7 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
   }
 
   /** Submits the source videos at their prices, for the total that the user has confirmed. */
-  async submit(task: TaskFields, total: number, { assets, quotes }: PricedVideos = this) {
+  async submit(task: TaskFields, total: number, { assets, quotes, companionSize }: PricedVideos = this) {
     if (this.busy || this.pending) throw new Error('SUBMIT_UNKNOWN')
     this.checkCount(assets.length, Number(task.taskType))
     const costs = assets.map(({ id }) => quotes[id]?.cost ?? -1)
@@ -88,6 +91,7 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
     const orders = assets.map((asset, index) => ({
       asset,
       params: { ...task, assetId: asset.id },
+      companionSize,
       credits: costs[index]!,
     }))
     await this.start(orders)
@@ -108,8 +112,8 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
     return this.library.api('/task/submissions', 'POST', body)
   }
 
-  protected keyOf({ params, asset }: BatchOrder) {
-    return videoOrderKey(params, asset.size)
+  protected keyOf({ params, asset, companionSize }: BatchOrder) {
+    return videoOrderKey(params, asset.size, companionSize)
   }
 
   protected override nameOf({ asset }: BatchOrder) {

@@ -34,7 +34,7 @@ const KINDS = {
       const [portrait, ...videos] = await user.importAssets({ name: 'face.png' }, ...CLIPS)
       await swap.load()
       const total = videos.reduce((sum, video) => sum + swap.quote(video)!, 0)
-      return () => swap.submit(videos, portrait!.id, 'Replace the person', total)
+      return () => swap.submit(videos, portrait!, 'Replace the person', total)
     },
   },
 }

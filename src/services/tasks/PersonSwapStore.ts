@@ -4,7 +4,7 @@ import { Latest } from '@/session/Latest'
 import { SWAP_GENERATION_MODEL, SWAP_RESOLUTION } from '@/session/mediaConstraints'
 import { messageOf } from '@/session/messageOf'
 import type { AssetRecord, SessionCredential } from '@/session/records'
-import { orderKey } from '@/session/SentOrders'
+import { fileKey, orderKey } from '@/session/SentOrders'
 import { type PaidItem, PaidQueue, type PaidRecord, type QueuedOrder } from './PaidQueue'
 import { swapPrice } from './swapPrice'
 
@@ -25,6 +25,8 @@ interface SwapOrder extends QueuedOrder {
   task: SwapTask
   /** The bytes of the source video. */
   size?: number
+  /** The bytes of the portrait. */
+  portraitSize?: number
 }
 
 const RATE_KEY = `${SWAP_GENERATION_MODEL}_${SWAP_RESOLUTION}_video_input`
@@ -116,12 +118,17 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
   }
 
   /** Submits the videos with the portrait for the total that the user has confirmed. */
-  async submit(videos: AssetRecord[], portraitId: number, prompt: string, total: number) {
+  async submit(
+    videos: AssetRecord[],
+    portrait: Pick<AssetRecord, 'id' | 'size'>,
+    prompt: string,
+    total: number,
+  ) {
     if (this.busy || this.pending) throw new Error('SUBMIT_UNKNOWN')
     if (videos.length > MAX_VIDEOS) throw new Error('BATCH_LIMIT_EXCEEDED')
     const prices = videos.map((video) => this.quote(video) ?? NaN)
     const sum = prices.reduce((all, price) => all + price, 0)
-    if (!videos.length || !(portraitId > 0) || sum !== total) throw new Error('QUOTE_CHANGED')
+    if (!videos.length || !(portrait.id > 0) || sum !== total) throw new Error('QUOTE_CHANGED')
     const { product, title } = MODES[this.mode]
     const orders = videos.map((video, index) => ({
       task: {
@@ -129,13 +136,14 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
         product,
         genModel: SWAP_GENERATION_MODEL,
         sourceVideoAssetId: video.id,
-        referenceImageAssetIds: [portraitId],
+        referenceImageAssetIds: [portrait.id],
         duration: Math.ceil(Number(video.timeSpan)),
         resolution: SWAP_RESOLUTION,
         preserveAudio: true,
         name: `${video.name} · ${title}`,
       },
       size: video.size,
+      portraitSize: portrait.size,
       credits: prices[index]!,
     }))
     await this.start(orders)
@@ -150,9 +158,10 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
     return this.library.api('/video/generation/edit/submissions', 'POST', body)
   }
 
-  /** A video is known by its bytes: uploaded once more, the same file has another id and name. */
-  protected keyOf({ task: { sourceVideoAssetId, name: _, ...task }, size }: SwapOrder) {
-    return orderKey('swap', this.#productOf(task), size || `#${sourceVideoAssetId}`, task)
+  protected keyOf({ task, size, portraitSize }: SwapOrder) {
+    const { sourceVideoAssetId, referenceImageAssetIds, name: _, ...options } = task
+    const files = [fileKey(size, sourceVideoAssetId), fileKey(portraitSize, referenceImageAssetIds)]
+    return orderKey('swap', this.#productOf(task), files, options)
   }
 
   protected override nameOf({ task }: SwapOrder) {

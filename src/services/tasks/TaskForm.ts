@@ -37,6 +37,8 @@ export interface Portrait {
   /** 0 while the picture was uploaded from the phone and is no asset yet. */
   assetId: number
   path: string
+  /** In bytes. */
+  size: number
 }
 
 /** One new voice for everybody, each speaker's own voice, or new subtitles only. */
