@@ -113,7 +113,10 @@ export class SessionState extends Model {
     try {
       return await work()
     } finally {
-      if (operation === this.#operation) this.busy = this.submitting = false
+      if (operation === this.#operation) {
+        this.busy = this.submitting = this.uploading = false
+        this.transfer = undefined
+      }
     }
   }
 

@@ -43,6 +43,14 @@ test.each([
   expect(user.account()).toMatchObject({ files: { length: 1 }, assets: { length: 1 } })
 })
 
+test('an uploaded portrait is no longer on its way', async () => {
+  const { phone, run } = await signedInPhone()
+  const { flow } = await run()
+  phone.pick({ name: 'face.png' })
+  await flow.uploadImage()
+  expect([flow.transfer, flow.busy]).toEqual([undefined, false])
+})
+
 test('a video that was picked while the session ended belongs to nobody', async () => {
   const { phone, run } = await signedInPhone()
   const { flow } = await run()

@@ -50,27 +50,20 @@ export async function uploadVideo(flow: SessionState) {
     }
     flow.uploading = true
     flow.uploadCancelled = false
-    try {
-      const ticket = await slotFor(flow, video, recovery)
-      check()
-      await fillSlot(flow, ticket, video.path, {
-        check,
-        hold: (transfer) => (flow.transfer = transfer),
-        onProgress: (percent) => (flow.progress = percent),
-      })
-      check()
-      flow.progress = 100
-      const body = { name: video.name, duration: video.duration }
-      const asset = await flow.api<{ id: number }>(`/file/app-upload/${ticket.fileId}/asset`, 'POST', body)
-      if (replaced()) throw new Error('SESSION_CHANGED')
-      recovery.assetId = asset.id
-      flow.note()
-    } finally {
-      if (!replaced()) {
-        flow.uploading = false
-        flow.transfer = undefined
-      }
-    }
+    const ticket = await slotFor(flow, video, recovery)
+    check()
+    await fillSlot(flow, ticket, video.path, {
+      check,
+      hold: (transfer) => (flow.transfer = transfer),
+      onProgress: (percent) => (flow.progress = percent),
+    })
+    check()
+    flow.progress = 100
+    const body = { name: video.name, duration: video.duration }
+    const asset = await flow.api<{ id: number }>(`/file/app-upload/${ticket.fileId}/asset`, 'POST', body)
+    if (replaced()) throw new Error('SESSION_CHANGED')
+    recovery.assetId = asset.id
+    flow.note()
   })
 }
 
