@@ -1,3 +1,4 @@
+import { nextTick } from 'vue'
 import { closeTopDialog } from '@/platform/dialogs'
 import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
@@ -104,11 +105,12 @@ export class Navigation {
   /** What follows a sign-in or a restored session. */
   login = async () => {
     const { models, resume, runner, state, t, works } = this.app
+    state.showLogin = false
+    // The sheets that made way for the sign-in come back beneath the one that greets a new user.
+    await nextTick()
     this.app.account.signedIn()
     models.mediaImport.restore()
-    state.notice = ''
-    if (models.flow.storageError) state.notice = t('securePersistenceFailed')
-    state.showLogin = false
+    state.notice = models.flow.storageError ? t('securePersistenceFailed') : ''
     resume.restore()
     if (models.flow.recoveryError) state.notice = runner.errorText(models.flow.recoveryError)
     await works.loadHome()
