@@ -113,6 +113,10 @@ export class AccountLibrary extends Model {
     return this.api<AssetRecord>(`/asset/${id}`)
   }
 
+  voice(id: string) {
+    return this.api<VoiceRecord>(`/timbre/selection/detail?timbreId=${encodeURIComponent(id)}`)
+  }
+
   async account() {
     const current = this.#latestAccount.begin()
     const [user, rights, checkin, storage] = await Promise.all([

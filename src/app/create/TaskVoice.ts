@@ -11,9 +11,8 @@ export class TaskVoice extends Feature {
   chooseTaskVoice = (voice: VoiceRecord) =>
     this.app.runner.runAction(async () => {
       const { models, quotes } = this.app
-      const path = `/timbre/selection/detail?timbreId=${encodeURIComponent(voice.id)}`
       this.closePicker()
-      await quotes.fill('voice', () => models.library.api<VoiceRecord>(path))
+      await quotes.fill('voice', () => models.library.voice(voice.id))
     })
 
   /** A voice that was deleted makes room for a suggestion. */

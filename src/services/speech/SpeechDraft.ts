@@ -182,7 +182,7 @@ export class SpeechDraft extends Model implements SpeechContent {
     try {
       const record = await this.choices.fetch('record', async () => {
         const task = await this.library.api<SpeechTask>(`/task/${id}`)
-        return { task, voice: await this.#voiceDetail(task.timbre) }
+        return { task, voice: await this.library.voice(task.timbre) }
       })
       if (!record) return false
       const { voice } = record
@@ -288,15 +288,11 @@ export class SpeechDraft extends Model implements SpeechContent {
 
   async #withVoice(id: string, take: (voice: VoiceRecord) => Promise<void>) {
     try {
-      const voice = await this.choices.fetch('voice', () => this.#voiceDetail(id))
+      const voice = await this.choices.fetch('voice', () => this.library.voice(id))
       if (voice) await take(voice)
     } catch (error) {
       this.error = messageOf(error)
     }
-  }
-
-  #voiceDetail(id: string) {
-    return this.library.api<VoiceRecord>(`/timbre/selection/detail?timbreId=${encodeURIComponent(id)}`)
   }
 }
 

@@ -81,11 +81,7 @@ export async function translateLanguage(editor: EditorSession, lang: string) {
 
 async function voicesThatCannotSpeak(library: AccountLibrary, project: EditorProject, lang: string) {
   const inUse = isSubtitleOnlyTask(project.task) ? [] : project.rows.map((row) => voiceOfRow(project, row))
-  const voices = await Promise.all(
-    [...new Set(inUse)]
-      .filter(Boolean)
-      .map((id) => library.api<VoiceChoice>(`/timbre/selection/detail?timbreId=${encodeURIComponent(id)}`)),
-  )
+  const voices = await Promise.all([...new Set(inUse)].filter(Boolean).map((id) => library.voice(id)))
   const speaks = (voice: VoiceChoice) =>
     (voice.supportedLanguages?.length ? voice.supportedLanguages : [voice.lang]).includes(lang)
   return new Set(voices.filter((voice) => !speaks(voice)).map((voice) => voice.id))
