@@ -9,7 +9,7 @@ import type { ExportSettings } from '../editor-export/exportSettings'
 import { pendingRows, trackKeysOf } from './audio/projectRelations'
 import { blockSpeed } from './audioBlocks'
 import { confirmSynthesis } from './dubbing/confirmSynthesis'
-import { withKnownDubs } from './dubbing/knownDubs'
+import { learnDubs, withKnownDubs } from './dubbing/knownDubs'
 import { preparePendingSynthesis, prepareSynthesis } from './dubbing/prepareSynthesis'
 import {
   closeLegacySynthesis,
@@ -369,7 +369,9 @@ export class EditorSession extends EditorState {
   }
 
   showSaved(project: EditorProject) {
-    this.show(withKnownDubs(this, project))
+    learnDubs(this, project)
+    // Without a plan, a save is checked against what the service holds, so marks come with edits.
+    this.show(project.manifest ? withKnownDubs(project, this.spokenTexts) : project)
     this.saved = this.payload
   }
 

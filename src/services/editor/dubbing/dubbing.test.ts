@@ -243,8 +243,8 @@ test('what another phone has dubbed is not taken for a dubbing that was given up
   expect((await reopened()).pendingAudioIndices).toEqual([0])
 })
 
-test('a voice that was only tried costs nothing', async () => {
-  const { editor, reopened, charges } = await testEditor()
+test.each([{ rows: 4 }, LEGACY])('a voice that was only tried costs nothing (%o)', async (sample) => {
+  const { editor, reopened, charges } = await testEditor(sample)
   const voice = { id: String(editor.project!.task.timbre), supportedLanguages: ['en'] }
   editor.voice(0, { ...voice, id: '1007' })
   await editor.save()

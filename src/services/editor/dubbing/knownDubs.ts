@@ -1,15 +1,19 @@
 import { markRaw } from 'vue'
+import { projectRelations } from '../audio/projectRelations'
+import { connectedIds } from '../audio/subtitleAudioRelations'
 import type { EditorSession } from '../EditorSession'
 import { groupBy } from '../groupBy'
 import type { ManifestV2 } from '../manifest'
 import type { EditorProject } from '../project'
-import { rowNeedsDubbing, voiceOfRow } from '../rowText'
+import { rowId, trackFileId } from '../projectValues'
+import { hasStaleAudio, rowNeedsDubbing, voiceOfRow } from '../rowText'
+import { spokenText } from './legacyRequests'
 import { answeredRun, textOf } from './manifestRequests'
 import type { SynthesisRequest } from './synthesis'
 
-/** What voice files say and in which voice, by file id. A file never changes. */
-export type SpokenTexts = Record<number, string>
-type Speech = [file: number, text: string]
+/** What voice files say and in which voice, by file id; files that say a text together have their ids joined. A file never changes. */
+export type SpokenTexts = Record<number | string, string>
+type Speech = [file: number | string, text: string]
 
 /** Kept on the device while the task has rows to dub. */
 interface Memory {
@@ -26,21 +30,22 @@ const speechOf = (text: string, timbre: string, language?: string | null) =>
 const askedSpeech = ({ text, timbre, language }: SynthesisRequest) => speechOf(text, timbre, language)
 
 /**
- * The project as the service has it, with those rows marked as dubbed whose audio says all that it should. The service
- * tells that of whole rows only, so the dubbed half of a merged row would be paid for again.
+ * Notes what the audio of a project says that the service has just sent. The service tells that of whole rows only, so the
+ * dubbed half of a merged row would be paid for again.
  */
-export function withKnownDubs(editor: EditorSession, project: EditorProject): EditorProject {
-  const { manifest, rows } = project
-  if (!manifest || project.staleAudio) return project
+export function learnDubs(editor: EditorSession, project: EditorProject) {
+  if (project.staleAudio) return
+  const { manifest } = project
   const { texts, givenUp } = recall(editor)
   const spoken = { ...texts, ...editor.spokenTexts }
-  const plansSince = manifest.projectRevision - (givenUp?.manifestRunContext?.expectedProjectRevision ?? 0)
+  const plansSince =
+    (manifest?.projectRevision ?? 0) - (givenUp?.manifestRunContext?.expectedProjectRevision ?? 0)
   // Beyond the next plan, the run's new audio may come from another phone and say something else.
   const asked = editor.pendingSynthesis ?? (plansSince === 1 ? givenUp : undefined)
-  const answer = asked && answeredRun(manifest, asked)
+  const answer = manifest && asked && answeredRun(manifest, asked)
   if (answer) spoken[answer.assetS3Id] = askedSpeech(asked)
 
-  const due = dueSpeeches(project, manifest)
+  const due = dueSpeeches(project)
   const undubbed = due.filter((_, index) => rowNeedsDubbing(project, index))
   const openFiles = new Set([NONE, ...undubbed.flat().map(([file]) => file)])
   for (const [file, text] of due.flat()) if (!openFiles.has(file)) spoken[file] ??= text
@@ -54,14 +59,18 @@ export function withKnownDubs(editor: EditorSession, project: EditorProject): Ed
     // The service refuses what was asked for against an earlier plan, so it can't be carried out any more.
     givenUp: plansSince === 0 ? givenUp : undefined,
   })
+}
 
+/** The project with those rows marked as dubbed whose audio is known to say all that it should. */
+export function withKnownDubs(project: EditorProject, spoken: SpokenTexts): EditorProject {
+  if (project.staleAudio || !hasStaleAudio(project)) return project
+  const due = dueSpeeches(project)
   const saysAll = (speeches: Speech[]) =>
     speeches.length > 0 && speeches.every(([file, text]) => spoken[file] === text)
-  const dubbed = new Set(undubbed.filter(saysAll))
-  const marked = rows.map((row, index) =>
-    dubbed.has(due[index]!) ? { ...row, ttsText: row.targetText } : row,
+  const rows = project.rows.map((row, index) =>
+    rowNeedsDubbing(project, index) && saysAll(due[index]!) ? { ...row, ttsText: row.targetText } : row,
   )
-  return { ...project, rows: marked }
+  return { ...project, rows }
 }
 
 /** The requests whose audio says something else so far; all of them when the user wants a dubbed row anew. */
@@ -75,8 +84,11 @@ export function stillToDub({ spokenTexts }: EditorSession, requests: SynthesisRe
 export const rememberGivenUp = (editor: EditorSession, givenUp: SynthesisRequest) =>
   remember(editor, { ...recall(editor), givenUp })
 
-/** For each row, what the audio of its units should say. */
-function dueSpeeches(project: EditorProject, manifest: ManifestV2) {
+/** For each row, what its audio should say. */
+const dueSpeeches = (project: EditorProject) =>
+  project.manifest ? speechesOfUnits(project, project.manifest) : speechesOfBlocks(project)
+
+function speechesOfUnits(project: EditorProject, manifest: ManifestV2) {
   const units = new Map(manifest.translationUnits.map((unit) => [unit.translationUnitId, unit]))
   const runs = groupBy(manifest.audioRuns, (run) => run.orderedTranslationUnitIds)
   return project.rows.map((row) =>
@@ -89,6 +101,27 @@ function dueSpeeches(project: EditorProject, manifest: ManifestV2) {
       })
     }),
   )
+}
+
+/** Without a plan, all rows and blocks that hang together say one text. */
+function speechesOfBlocks(project: EditorProject) {
+  const { rows, tracks, task } = project
+  const graph = projectRelations(project)
+  const places = new Map(rows.map((row, index) => [rowId(row, index), index]))
+  const speeches: Speech[][] = []
+  for (const [id, place] of places) {
+    if (speeches[place]) continue
+    const { subtitleIds, audioIds } = connectedIds(id, graph)
+    const indices = [...subtitleIds].map((each) => places.get(each)!).toSorted((a, b) => a - b)
+    const together = indices.map((index) => rows[index]!)
+    const files = [...audioIds].map((key) => trackFileId(tracks[key]!)).toSorted((a, b) => a - b)
+    const voices = new Set(together.map((row) => voiceOfRow(project, row)).filter(Boolean))
+    // A split or a merge moves spaces, which can't be heard.
+    const text = spokenText(together).replaceAll(/\s/g, '')
+    const speech: Speech = [files.join('+') || NONE, speechOf(text, [...voices].join('+'), task.destLang)]
+    for (const index of indices) speeches[index] = [speech]
+  }
+  return speeches
 }
 
 const keyOf = ({ taskId }: EditorSession) => `editor-spoken:${taskId}`

@@ -68,7 +68,7 @@ export function renewLegacyRequest(editor: OpenProject, project: EditorProject, 
 }
 
 /** Rows that show the same piece of a translation speak it once. */
-function spokenText(rows: SubtitleRow[]) {
+export function spokenText(rows: SubtitleRow[]) {
   const pieces = rows.map((row) => (row.targetParts?.length ? JSON.stringify(row.targetParts) : row))
   return rows
     .filter((_, index) => pieces.indexOf(pieces[index]!) === index)

@@ -32,6 +32,13 @@ test.each([
         type(row)
         editor.text(row, 'target', before)
       },
+      (row: number) => {
+        const { timbre } = rows()[row]!
+        if (!timbre) return
+        const voice = { id: String(timbre), supportedLanguages: ['en'] }
+        editor.voice(row, { ...voice, id: '1007' })
+        editor.voice(row, voice)
+      },
       (row: number) => editor.split(row, rows()[row]!.targetText.indexOf(' ') + 1),
       (row: number) => editor.merge(row),
       (row: number) => editor.time(row, 100 * row, 1000 + roll(13_000)),

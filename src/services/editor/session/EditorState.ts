@@ -65,7 +65,7 @@ export class EditorState extends Model {
   synthesis: SynthesisBatch | null = null
   pendingSynthesis: PendingSynthesis | null = null
   batchingSynthesis = false
-  /** What is known of the dubbing's audio; see `withKnownDubs`. */
+  /** What is known of the dubbing's audio; see `learnDubs`. */
   spokenTexts: SpokenTexts = {}
   /** The last attempt to recover `pendingSynthesis` failed. */
   recoveryFailed = false

@@ -1,4 +1,5 @@
 import { markRaw } from 'vue'
+import { withKnownDubs } from '../dubbing/knownDubs'
 import { payloadText } from '../editorConfigPayload'
 import type { EditorSession } from '../EditorSession'
 import type { EditorProject, TextSide } from '../project'
@@ -13,7 +14,8 @@ export function change(editor: EditorSession, edit: (project: EditorProject) => 
   const after = nextVersion(before, edit)
   if (after === before) return
   editor.history.record(before)
-  editor.showEdited(after)
+  // With a plan, only the service can tell which audio belongs to an edited row.
+  editor.showEdited(after.manifest ? after : withKnownDubs(after, editor.spokenTexts))
 }
 
 /** Several edits as one step of the history; when one fails, none has happened. */
