@@ -7,6 +7,7 @@ import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { SpeechInput } from '@/session/pendingSpeech'
+import { readLatest } from '@/session/readLatest'
 import type { AssetRecord, SessionCredential } from '@/session/records'
 import type { AvatarConfig, AvatarInput, AvatarQuote } from './avatarRecords'
 import { checkImage, imageShape, nearestRatio } from './avatarRules'
@@ -103,10 +104,7 @@ export class AvatarStore extends Model {
 
   /** Guests may read the configuration too. */
   async load() {
-    const current = this.#latestLoad.begin()
-    this.loading = true
-    this.error = ''
-    try {
+    await readLatest(this, this.#latestLoad, async (current) => {
       const config = await this.library.browse<AvatarConfig>('/avatar/config')
       if (!current()) return
       this.config = config
@@ -115,11 +113,7 @@ export class AvatarStore extends Model {
       await this.restore()
       // What was chosen before the configuration was here has no price yet.
       if (!this.currentQuote && !this.quoting && !this.video.pending) await this.prepareQuote()
-    } catch (error) {
-      if (current()) this.error = messageOf(error)
-    } finally {
-      if (current()) this.loading = false
-    }
+    })
   }
 
   /** Takes up the stored instruction and open submissions; the form then shows what awaits its confirmation. */

@@ -2,7 +2,7 @@ import type { PlatformAdapter } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { SWAP_GENERATION_MODEL, SWAP_RESOLUTION } from '@/session/mediaConstraints'
-import { messageOf } from '@/session/messageOf'
+import { readLatest } from '@/session/readLatest'
 import type { AssetRecord, SessionCredential } from '@/session/records'
 import { fileKey, orderKey } from '@/session/SentOrders'
 import { type PaidItem, PaidQueue, type PaidRecord, type QueuedOrder } from './PaidQueue'
@@ -93,10 +93,7 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
 
   /** Learns whether the swap is offered and at what price, and takes up an unfinished submission of the mode. */
   async load() {
-    const current = this.#latestCatalog.begin()
-    this.loading = true
-    this.error = ''
-    try {
+    await readLatest(this, this.#latestCatalog, async (current) => {
       const [models, prices] = await Promise.all([
         this.library.browse<{ code: string }[] | null>('/video/generation/edit-models'),
         this.library.browse<{ rates?: Record<string, number> } | null>('/video/generation/models'),
@@ -105,11 +102,7 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
       this.models = models ?? []
       this.rates = prices?.rates ?? {}
       if (!this.busy) this.restore()
-    } catch (error) {
-      if (current()) this.error = messageOf(error)
-    } finally {
-      if (current()) this.loading = false
-    }
+    })
   }
 
   /** The credits for one video; none when it can't be swapped. */
