@@ -35,7 +35,8 @@ export class Account extends Feature {
   signedIn() {
     const { flow, purchase } = this.app.models
     purchase.restore()
-    this.state.showPortrait = flow.firstLogin
+    // Sign-in closes now, and the questionnaire belongs above the sheets that come back.
+    setTimeout(() => (this.state.showPortrait = flow.firstLogin))
   }
 
   setTheme = (theme: Theme) => {
