@@ -6,13 +6,20 @@ test('a start that loses its files asks for them again, and so does a screen, wh
 }) => {
   const lost = new Set<string>()
   let agentLost = true
-  await page.route(/assets\/(app|zh-CN|AgentHost)/, (route) => {
+  await page.route(/assets\/(app|zh-CN|AgentHost|AuthPage)/, (route) => {
     const address = route.request().url()
     const first = !lost.has(address)
     lost.add(address)
     return first || (agentLost && address.includes('AgentHost')) ? route.abort() : route.continue()
   })
   await app.open()
+  const signIn = page.locator('.topbar .primary')
+  await signIn.press('Enter')
+  await app.inSheet('重试').press('Enter')
+  await expect(page.locator('.auth-screen')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(signIn).toBeFocused()
+
   await app.tap('智能体')
   await expect(page.getByRole('heading', { name: '智能体' })).toBeVisible()
   await app.tap('重试')

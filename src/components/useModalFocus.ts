@@ -3,6 +3,9 @@ import { onBeforeUnmount, onMounted, type Ref } from 'vue'
 /** The parts of the page that lie over the others, in the order they were opened. */
 const layers: Element[] = []
 
+/** Where the focus is about to go back to. A layer that opens in the place of the closed one takes it over. */
+let returning: Element | undefined
+
 const height = (layer: Element) => Number(getComputedStyle(layer).zIndex)
 
 /** What lies under the topmost layer can be neither reached nor read out; short messages always are. */
@@ -14,7 +17,7 @@ function closeOffRest() {
 
 /** Keeps the focus in a layer while it is open and gives it back to where it was. */
 export function useModalFocus(panel: Readonly<Ref<HTMLElement | null>>) {
-  const opener = document.activeElement
+  const opener = returning ?? document.activeElement
   let layer: Element
 
   onMounted(() => {
@@ -28,7 +31,10 @@ export function useModalFocus(panel: Readonly<Ref<HTMLElement | null>>) {
     layers.splice(layers.indexOf(layer), 1)
     closeOffRest()
     if (!inside || !(opener instanceof HTMLElement)) return
-    // A layer that takes this one's place has the focus already.
-    setTimeout(() => document.activeElement === document.body && opener.focus({ preventScroll: true }))
+    returning = opener
+    setTimeout(() => {
+      returning = undefined
+      if (document.activeElement === document.body) opener.focus({ preventScroll: true })
+    })
   })
 }
