@@ -35,8 +35,7 @@ export class Account extends Feature {
   signedIn() {
     const { flow, purchase } = this.app.models
     purchase.restore()
-    // Sign-in closes now, and the questionnaire belongs above the sheets that come back.
-    setTimeout(() => (this.state.showPortrait = flow.firstLogin))
+    this.state.showPortrait = flow.firstLogin
   }
 
   setTheme = (theme: Theme) => {
