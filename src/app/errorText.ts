@@ -26,7 +26,7 @@ export const ERROR_TEXT_KEYS: Record<string, string> = {
   ALREADY_SUBMITTED: 'pendingHint',
   UPLOAD_CANCELLED: 'cancelUpload',
   RESULT_NOT_READY: 'processing',
-  BUSY: 'loading',
+  BUSY: 'videoGeneration.busy',
   NO_ASSET: 'chooseSource',
   NO_VIDEO: 'chooseSource',
 }

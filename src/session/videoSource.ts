@@ -87,8 +87,12 @@ export async function uploadPortrait(flow: SessionState, onPicked?: (image: Pick
     if (!fits(image, PORTRAIT)) throw new Error('INVALID_IMAGE')
     onPicked?.(image)
     const hold = (transfer: TransferHandle) => (flow.transfer = transfer)
-    const fileId = await uploadFile(flow, 'image', image, { check, hold })
-    return { fileId, path: image.path, size: image.size }
+    try {
+      const fileId = await uploadFile(flow, 'image', image, { check, hold })
+      return { fileId, path: image.path, size: image.size }
+    } finally {
+      if (!ended()) flow.transfer = undefined
+    }
   })
 }
 

@@ -13,7 +13,6 @@ const GENERATION_ERROR_KEYS: Record<string, string> = {
   QUOTE_UNAVAILABLE: 'common.submitCostUnknown',
   QUOTE_CHANGED: 'common.submitCostUnknown',
   TASK_RUNNING: 'myProjects.detail.taskRecord.deleteBlockedRunning',
-  BUSY: 'videoGeneration.busy',
 }
 
 /** A failure of the generation screen in words; `name` is that of the reference it is about. */
