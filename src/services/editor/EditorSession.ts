@@ -9,7 +9,7 @@ import type { ExportSettings } from '../editor-export/exportSettings'
 import { pendingRows, trackKeysOf } from './audio/projectRelations'
 import { blockSpeed } from './audioBlocks'
 import { confirmSynthesis } from './dubbing/confirmSynthesis'
-import { learnDubs, withKnownDubs } from './dubbing/knownDubs'
+import { learnDubs, noteDubbedRows, withKnownDubs } from './dubbing/knownDubs'
 import { preparePendingSynthesis, prepareSynthesis } from './dubbing/prepareSynthesis'
 import {
   closeLegacySynthesis,
@@ -282,7 +282,11 @@ export class EditorSession extends EditorState {
   cueRelations = () => this.#relations.value.graph
   cueTrackKeys = (row: number) => (this.project ? trackKeysOf(this.project, this.cueRelations(), row) : [])
   cueAudioPending = (row: number) => this.pendingAudioIndices.includes(row)
-  voice = (row: number, voice: VoiceChoice) => this.change((project) => assignVoice(project, row, voice))
+  voice = (row: number, voice: VoiceChoice) => {
+    // Rows that were merged since the last save are known by their files only now.
+    if (this.project && !this.project.manifest) noteDubbedRows(this.project, this.spokenTexts)
+    this.change((project) => assignVoice(project, row, voice))
+  }
   alignAudio = () => this.change(alignVoices)
   restoreBgm = () => restoreBackground(this)
 

@@ -246,6 +246,7 @@ test('what another phone has dubbed is not taken for a dubbing that was given up
 test.each([{ rows: 4 }, LEGACY])('a voice that was only tried costs nothing (%o)', async (sample) => {
   const { editor, reopened, charges } = await testEditor(sample)
   const voice = { id: String(editor.project!.task.timbre), supportedLanguages: ['en'] }
+  editor.merge(0)
   editor.voice(0, { ...voice, id: '1007' })
   await editor.save()
   const after = await reopened()

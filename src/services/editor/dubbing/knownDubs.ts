@@ -45,20 +45,26 @@ export function learnDubs(editor: EditorSession, project: EditorProject) {
   const answer = manifest && asked && answeredRun(manifest, asked)
   if (answer) spoken[answer.assetS3Id] = askedSpeech(asked)
 
-  const due = dueSpeeches(project)
-  const undubbed = due.filter((_, index) => rowNeedsDubbing(project, index))
-  const openFiles = new Set([NONE, ...undubbed.flat().map(([file]) => file)])
-  for (const [file, text] of due.flat()) if (!openFiles.has(file)) spoken[file] ??= text
+  const { due, openFiles } = noteDubbedRows(project, spoken)
   editor.spokenTexts = markRaw(spoken)
 
   // When half of a row is deleted, its audio says more than the service's texts can tell later.
-  const untold = due.flat().filter(([file, text]) => openFiles.has(file) || spoken[file] !== text)
+  const untold = due.filter(([file, text]) => openFiles.has(file) || spoken[file] !== text)
   const known = untold.flatMap(([file]) => (spoken[file] ? [[file, spoken[file]]] : []))
   remember(editor, {
     texts: untold.length > 0 ? { ...texts, ...Object.fromEntries(known) } : {},
     // The service refuses what was asked for against an earlier plan, so it can't be carried out any more.
     givenUp: plansSince === 0 ? givenUp : undefined,
   })
+}
+
+/** Adds what the audio of the dubbed rows says; gives what all should say, and the files that don't yet. */
+export function noteDubbedRows(project: EditorProject, spoken: SpokenTexts) {
+  const due = dueSpeeches(project)
+  const undubbed = due.filter((_, index) => rowNeedsDubbing(project, index))
+  const openFiles = new Set([NONE, ...undubbed.flat().map(([file]) => file)])
+  for (const [file, text] of due.flat()) if (!openFiles.has(file)) spoken[file] ??= text
+  return { due: due.flat(), openFiles }
 }
 
 /** The project with those rows marked as dubbed whose audio is known to say all that it should. */
