@@ -9,11 +9,8 @@ export class LipAudio extends Feature {
     if (!this.app.requireSignIn()) return
     await runner.runAction(async () => {
       const { collections, mediaImport } = models
-      const assetId = await mediaImport.uploadOne('audio', (file) => {
-        sources.check(file, LIP_AUDIO_LIMIT)
-        void this.clear()
-      })
-      await quotes.fill('lipAudio', () => collections.assetDetail(assetId))
+      const upload = await mediaImport.pickOne('audio', (file) => sources.check(file, LIP_AUDIO_LIMIT))
+      await quotes.fill('lipAudio', async () => collections.assetDetail(await upload()))
     })
   }
 

@@ -217,6 +217,20 @@ test('a video chosen right after an upload is the one that is priced and paid', 
   expect(batch.assets.map(({ id }) => id)).toEqual([flow.recovery!.assetId])
 })
 
+test('a sound chosen while an older one is being uploaded stays', async () => {
+  const { app, phone, service } = await signedInApp()
+  const { mediaImport, taskForm } = app.models
+  await app.tools.openTool(toolOf('lip'))
+  service.fault({ method: 'POST', path: '/file/app-upload/*/complete', effect: 'delay', ms: 200 })
+  phone.pick({ name: 'older.mp3' })
+  const upload = app.lipAudio.uploadLipAudio()
+  await vi.waitFor(() => expect(mediaImport.busy).toBe(true), { interval: 1 })
+  const chosen = service.addAsset(PHONE_NUMBER, { name: 'newer.mp3' })
+  await app.tools.useAssets([chosen], toolOf('lip'))
+  await upload
+  expect(taskForm.lipAudio?.id).toBe(chosen.id)
+})
+
 test('a task that one tab has lost sight of is not started again in another', async () => {
   const user = await signedInApp()
   await WAYS.single(user)

@@ -138,11 +138,8 @@ export class AvatarStore extends Model {
   /** Picks a file of the phone, brings it into the library and selects it. */
   async upload(kind: AvatarMedia) {
     if (this.locked) throw new Error('BUSY')
-    const assetId = await this.media.uploadOne(kind, (file) => {
-      this.#check(kind, file)
-      this.#empty(kind)
-    })
-    await this.#fill(kind, () => this.library.asset(assetId))
+    const upload = await this.media.pickOne(kind, (file) => this.#check(kind, file))
+    await this.#fill(kind, async () => this.library.asset(await upload()))
   }
 
   async clearImage() {

@@ -99,14 +99,14 @@ test('one file can be imported beside an unfinished queue', async () => {
   user.phone.pick({ name: 'film.mp4' })
   await media.choose('video')
   user.phone.pick({ name: 'voice.wav' })
-  const assetId = await media.uploadOne('audio')
+  const assetId = await (await media.pickOne('audio'))()
   expect(await user.library.api(`/asset/${assetId}`)).toMatchObject({ name: 'voice.wav', kind: 'audio' })
 
   user.phone.pick({ name: 'long.wav' })
-  await expect(media.uploadOne('audio', tooLong)).rejects.toThrow('too long')
+  await expect(media.pickOne('audio', tooLong)).rejects.toThrow('too long')
   user.phone.pick({ name: 'lost.wav' })
   user.service.fault({ method: 'POST', path: '*/complete', effect: 'never-arrives' })
-  await expect(media.uploadOne('audio')).rejects.toThrow('request:fail')
+  await expect((await media.pickOne('audio'))()).rejects.toThrow('request:fail')
 
   expect(media.files.map(({ name, state }) => [name, state])).toEqual([['film.mp4', 'ready']])
   const reloaded = importOf(user)

@@ -141,16 +141,18 @@ export class MediaImport extends Model {
     if (!this.busy) await this.#run(this.files.filter(isUnfinished))
   }
 
-  /** Imports one file beside the queue, into no group, and gives the id of its asset. */
-  async uploadOne(kind: PickKind, check?: FileCheck) {
+  /** Lets the user pick one file. What it gives imports the file beside the queue, into no group, and tells its asset's id. */
+  async pickOne(kind: PickKind, check?: FileCheck) {
     const [file] = await this.#pick(kind, 1, false, check)
     if (!file) throw new Error('SESSION_CHANGED')
     if (this.busy) throw new Error('BUSY')
-    file.projectId = undefined
-    await this.#run([file])
-    release(file)
-    if (file.state === 'done') return file.assetId
-    throw new Error(this.cancelled ? 'UPLOAD_CANCELLED' : file.error || 'UPLOAD_FAILED')
+    return async () => {
+      file.projectId = undefined
+      await this.#run([file])
+      release(file)
+      if (file.state === 'done') return file.assetId
+      throw new Error(this.cancelled ? 'UPLOAD_CANCELLED' : file.error || 'UPLOAD_FAILED')
+    }
   }
 
   async #pick(kind: PickKind, max: number, album: boolean, check?: FileCheck): Promise<ImportFile[]> {
