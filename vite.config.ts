@@ -24,6 +24,8 @@ export default defineConfig(({ mode }) => ({
   build: {
     target: 'es2022',
     chunkSizeWarningLimit: 700,
+    // A style sheet that comes with a later screen would make the browser restyle the page that is in use.
+    cssCodeSplit: false,
     rolldownOptions: {
       checks: { bundlerTimings: false },
       // All that the first screen needs is one file.

@@ -6,7 +6,7 @@ test('a start that loses its files asks for them again, and so does a screen, wh
 }) => {
   const lost = new Set<string>()
   let agentLost = true
-  await page.route(/assets\/(app|zh-CN|AgentHost|AuthPage)/, (route) => {
+  await page.route(/assets\/(app|style|zh-CN|AgentHost|AuthPage)/, (route) => {
     const address = route.request().url()
     const first = !lost.has(address)
     lost.add(address)
