@@ -1,6 +1,6 @@
 import { markRaw } from 'vue'
 import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
-import { isUuid4, uuid4 } from '@/platform/uuid4'
+import { uuid4 } from '@/platform/uuid4'
 import { isRefusal } from './isRefusal'
 import { isId } from './valueChecks'
 
@@ -37,6 +37,13 @@ const KEPT_MS = 24 * 3600_000
 /** Asks which task a request id has started. */
 export const findTask = (service: Service) => async (requestId: string) =>
   taskIdOf(await service.api(`/task/submissions/${encodeURIComponent(requestId)}`))
+
+/** An order that starts a task. */
+export const taskOrder = (service: Service, key: string, path: string, body: object): PaidOrder => ({
+  key,
+  send: async (requestId) => taskIdOf(await service.api(path, 'POST', { ...body, requestId })),
+  find: findTask(service),
+})
 
 /** The id in a reply that names a task, else 0. */
 export const taskIdOf = (reply: unknown) => (isId(reply) ? reply : 0)
@@ -85,12 +92,14 @@ export class SentOrders {
    */
   async begin({ key, find }: Omit<PaidOrder<number | string>, 'send'>, taken: string[] = []) {
     const earlier = this.#read().findLast(
-      (sent) => sent.key === key && !sent.taskId && !taken.includes(sent.requestId),
+      (sent) => sent.key === key && sent.unanswered && !sent.taskId && !taken.includes(sent.requestId),
     )
-    if (!earlier) return uuid4()
+    const requestId = earlier?.requestId ?? uuid4()
     // Without an answer it goes out under the same id, which is safe too.
-    if (find && (await this.ask(earlier.requestId, find).catch(() => 0))) throw new Error('ARRIVED_EARLIER')
-    return earlier.requestId
+    if (earlier && find && (await this.ask(requestId, find).catch(() => 0))) throw new Error('ARRIVED_EARLIER')
+    // A device without room says so here, before there is any other record of the order.
+    this.#note(key, requestId)
+    return requestId
   }
 
   /**
@@ -99,12 +108,7 @@ export class SentOrders {
    * and no earlier attempt may still arrive.
    */
   async send<Id extends number | string>(requestId: string, order: PaidOrder<Id>, free: () => void) {
-    try {
-      this.#note(order.key, requestId)
-    } catch (error) {
-      free()
-      throw error
-    }
+    this.#note(order.key, requestId, 1)
     try {
       const id = await this.ask(requestId, order.send)
       if (!id) throw new Error('SUBMIT_UNKNOWN')
@@ -114,63 +118,52 @@ export class SentOrders {
       const again = order.find ?? ((id: string) => order.send(id).catch(noneIfRefused))
       const id = await this.ask(requestId, again).catch(() => undefined)
       if (id) return id
-      if (id === 0 && this.#refused(requestId)) free()
+      const { unanswered = 1 } = this.#sent(requestId) ?? {}
+      if (id === 0) this.#update(requestId, { unanswered: unanswered - 1 })
+      if (id === 0 && unanswered === 1) free()
       throw error
     }
   }
 
   /** The task that some tab has learned for the request; 0 when none has. */
   taskOf(requestId = '') {
-    return Number(this.#read().find((sent) => sent.requestId === requestId)?.taskId ?? 0)
+    return Number(this.#sent(requestId)?.taskId ?? 0)
   }
 
   /** Makes a request that tells what was started, and notes it; 0 when there is nothing. */
   async ask<Id extends number | string>(requestId: string, ask: (requestId: string) => Promise<Id | 0>) {
     const taskId = await ask(requestId)
-    if (taskId) this.#change(requestId, { taskId })
+    if (taskId) this.#update(requestId, { taskId })
     return taskId
   }
 
-  /** Whether nothing that went out under the id may still arrive. The id is then not used again. */
-  #refused(requestId: string) {
-    const { unanswered = 1 } = this.#read().find((sent) => sent.requestId === requestId) ?? {}
-    this.#change(requestId, unanswered > 1 ? { unanswered: unanswered - 1 } : undefined)
-    return unanswered <= 1
-  }
-
   /** Notes a request before it leaves. Fails when the device has no room. */
-  #note(key: string, requestId: string) {
-    const all = this.#read()
-    const { taskId = 0, unanswered = 0 } = all.find((sent) => sent.requestId === requestId) ?? {}
-    const others = all.filter((sent) => sent.requestId !== requestId)
-    this.#write([...others, { key, requestId, taskId, unanswered: unanswered + 1, time: Date.now() }])
+  #note(key: string, requestId: string, more = 0) {
+    const { taskId = 0, unanswered = 0 } = this.#sent(requestId) ?? {}
+    this.#write({ key, requestId, taskId, unanswered: unanswered + more, time: Date.now() })
   }
 
-  /** Notes what has become of a request, or forgets it where there is nothing to note or no room to do so. */
-  #change(requestId: string, change: Partial<SentOrder> | undefined) {
-    const all = this.#read()
-    const sent = all.find((each) => each.requestId === requestId)
-    if (!sent) return
-    const others = all.filter((each) => each !== sent)
-    for (const record of [change ? [...others, { ...sent, ...change }] : others, others]) {
-      try {
-        return this.#write(record)
-      } catch {
-        // What the service has answered is true with or without room on the device.
-      }
+  /** Notes what the service has answered, which is true with or without room on the device. */
+  #update(requestId: string, change: Partial<SentOrder>) {
+    const sent = this.#sent(requestId)
+    try {
+      if (sent) this.#write({ ...sent, ...change })
+    } catch {
+      // The next look-up tells it again.
     }
   }
 
-  #read() {
-    const stored = this.platform.loadDraft?.(this.owner, DRAFT_KEY)
-    const all: (SentOrder | null)[] = Array.isArray(stored) ? stored : []
-    return all.filter(
-      (sent): sent is SentOrder =>
-        sent !== null && isUuid4(sent.requestId) && Date.now() - sent.time < KEPT_MS,
-    )
+  #sent(requestId: string) {
+    return this.#read().find((sent) => sent.requestId === requestId)
   }
 
-  #write(all: SentOrder[]) {
-    this.platform.storeDraft?.(this.owner, DRAFT_KEY, all.slice(-MOST_KEPT))
+  #read() {
+    const all = this.platform.loadDraft?.(this.owner, DRAFT_KEY) as SentOrder[] | undefined
+    return all?.filter(({ time }) => Date.now() - time < KEPT_MS) ?? []
+  }
+
+  #write(sent: SentOrder) {
+    const others = this.#read().filter(({ requestId }) => requestId !== sent.requestId)
+    this.platform.storeDraft?.(this.owner, DRAFT_KEY, [...others, sent].slice(-MOST_KEPT))
   }
 }

@@ -1,8 +1,17 @@
 import { markRaw } from 'vue'
-import type { PickedMedia, PlatformAdapter } from '@/platform/types'
+import { ServiceError } from '@/platform/ServiceError'
+import type {
+  HttpMethod,
+  PickedMedia,
+  PlatformAdapter,
+  RequestBody,
+  SubmissionRecovery,
+  TransferHandle,
+} from '@/platform/types'
+import { Model } from './Model'
 import type { PendingSpeechSubmission, SpeechInput } from './pendingSpeech'
-import type { AssetRecord } from './records'
-import { SessionState } from './SessionState'
+import type { AssetRecord, TaskStatus } from './records'
+import { SentOrders } from './SentOrders'
 import { SessionVault } from './SessionVault'
 import { restoreSession, signIn, signInByWechat } from './signIn'
 import {
@@ -15,6 +24,7 @@ import {
   storePendingSpeech,
   submitSpeech,
 } from './speechSubmission'
+import { StoredOrder } from './StoredOrder'
 import {
   giveUpSubmission,
   refreshTask,
@@ -37,12 +47,62 @@ import {
  * The signed-in session and its one task at a time: choose, upload, submit, follow, save. What the service has confirmed
  * stands in the recovery record at once, so that no crash and no lost reply starts or charges a task twice.
  */
-export class SessionFlow extends SessionState {
+export class SessionFlow extends Model {
+  token = ''
+  owner = 0
+  /** The last sign-in was the account's first. */
+  firstLogin = false
+  video: PickedMedia | undefined = undefined
+  recovery: SubmissionRecovery | undefined = undefined
+  task: TaskStatus | undefined = undefined
+  /** An operation of the flow is running; most others refuse to start. */
+  busy = false
+  uploading = false
+  progress = 0
+  resultUrl = ''
+  /** Why an earlier submission could not be looked up after sign-in. */
+  recoveryError = ''
+  transfer: TransferHandle | undefined = undefined
+  uploadCancelled = false
+  /** The saved credential has been dealt with in this run of the app. */
+  restored = false
+  /** Raised by every end of a session. */
+  sessionRevision = 0
+  storageError = ''
+  pendingSpeech: PendingSpeechSubmission | undefined = undefined
+  pendingSpeechOwner = 0
+  /** A submission is going out, and nothing has failed yet. */
+  submitting = false
+  /** A look-up has brought no task for the started record, so the user may give it up. */
+  mayGiveUp = false
   readonly vault: SessionVault | undefined
+  #recoveryRevision = 0
 
-  constructor(platform: PlatformAdapter) {
-    super(platform)
+  constructor(readonly platform: PlatformAdapter) {
+    super()
     this.vault = platform.secureSession && markRaw(new SessionVault(platform.secureSession))
+  }
+
+  /** What the signed-in user has sent to be paid. */
+  get paid() {
+    return new SentOrders(this.platform, this.owner)
+  }
+
+  /** A submission may have reached the service, which has not named its task yet. */
+  get submissionUnknown() {
+    return Boolean(this.recovery?.submitStarted && !this.recovery.taskId)
+  }
+
+  /** The outcome of a submission is open. */
+  get unconfirmed() {
+    return this.submissionUnknown && !this.submitting
+  }
+
+  /** Sends with the current token, also while nobody is signed in. */
+  async api<T = unknown>(path: string, method: HttpMethod = 'GET', body?: RequestBody, form = false) {
+    const reply = await this.platform.request<T>(path, method, body, this.token, form)
+    if (reply.code !== 0) throw new ServiceError(reply.code, reply.message)
+    return reply.result
   }
 
   restore = () => restoreSession(this)
@@ -97,11 +157,24 @@ export class SessionFlow extends SessionState {
    * credentials only its own is removed, so that a newer one of another tab stays.
    */
   clearSession(removal = this.vault?.clear(this.token)) {
+    this.sessionRevision++
     this.restored = true
-    this.forgetSession()
+    this.transfer?.cancel()
+    this.firstLogin = false
+    this.#forgetOperation()
+    this.forgetCredential()
+    this.#forgetWork()
+    this.pendingSpeech = undefined
+    this.pendingSpeechOwner = 0
     return Promise.resolve(removal).catch(() => {
       this.storageError = 'SECURE_STORAGE_ERROR'
     })
+  }
+
+  forgetCredential() {
+    this.token = ''
+    this.owner = 0
+    this.takeRecovery(undefined)
   }
 
   choose = (onPicked?: (video: PickedMedia) => void) => chooseVideo(this, onPicked)
@@ -115,7 +188,8 @@ export class SessionFlow extends SessionState {
   startDraft() {
     if (this.busy) throw new Error('BUSY')
     this.refuseUnknown()
-    this.dropWork()
+    this.#stored.remove(this.recovery)
+    this.#forgetWork()
   }
 
   quota = (stage = 'submit') => this.api<FreeQuota>(`/task/erase/free-quota?stage=${stage}`)
@@ -144,4 +218,90 @@ export class SessionFlow extends SessionState {
   storePendingSpeech = (record: PendingSpeechSubmission) => storePendingSpeech(this, record)
   loadPendingSpeech = () => loadPendingSpeech(this)
   clearPendingSpeech = (owner: number) => clearPendingSpeech(this, owner)
+
+  /** Stores the recovery record on the device. */
+  remember() {
+    if (this.recovery) this.#stored.store({ ...this.recovery })
+  }
+
+  /** Stores a step that costs nothing when it is forgotten, so it goes on where it can't be stored. */
+  note() {
+    try {
+      this.remember()
+    } catch {
+      // A submission says so before anything is sent.
+    }
+  }
+
+  /** The unresolved submission that another tab of the same user keeps in the one place there is. */
+  openElsewhere() {
+    return this.#stored.other(this.recovery)
+  }
+
+  /** Takes up a submission that another tab has left open, in place of this tab's video. */
+  takeUpOpen() {
+    const open = this.openElsewhere()
+    if (!open) return
+    this.video = undefined
+    this.takeRecovery(open)
+  }
+
+  /** An open submission comes first. */
+  refuseUnknown() {
+    this.takeUpOpen()
+    if (this.submissionUnknown) throw new Error('SUBMIT_UNKNOWN')
+  }
+
+  takeRecovery(record: SubmissionRecovery | undefined) {
+    this.#recoveryRevision++
+    this.recovery = record
+    this.mayGiveUp = false
+  }
+
+  /** Runs one operation at a time; one that outlives its session no longer counts. */
+  async exclusively<T>(work: () => Promise<T>) {
+    const ended = this.sessionEnded()
+    this.busy = true
+    try {
+      return await work()
+    } finally {
+      if (!ended()) this.#forgetOperation()
+    }
+  }
+
+  /** A test that is true once the session of now has ended. */
+  sessionEnded() {
+    const { sessionRevision } = this
+    return () => this.sessionRevision !== sessionRevision
+  }
+
+  /** A test that is true once the record of now was replaced, as by the end of its session. */
+  recordReplaced() {
+    const revision = this.#recoveryRevision
+    return () => revision !== this.#recoveryRevision
+  }
+
+  get #stored() {
+    const { owner, platform } = this
+    const load = () => platform.load(owner)
+    return new StoredOrder<SubmissionRecovery>(
+      { load, store: platform.store, remove: () => platform.remove(owner) },
+      ({ submitStarted, taskId }) => submitStarted && !taskId,
+      ({ requestId }) => requestId,
+    )
+  }
+
+  #forgetOperation() {
+    this.busy = this.submitting = this.uploading = false
+    this.transfer = undefined
+  }
+
+  #forgetWork() {
+    this.video = undefined
+    this.takeRecovery(undefined)
+    this.task = undefined
+    this.resultUrl = ''
+    this.progress = 0
+    this.recoveryError = ''
+  }
 }

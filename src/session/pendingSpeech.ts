@@ -1,5 +1,5 @@
 import type { SubmissionRecovery } from '@/platform/types'
-import { findTask, orderKey, taskIdOf, type PaidOrder, type Service } from './SentOrders'
+import { orderKey, taskOrder, type Service } from './SentOrders'
 import { SPEECH, SPEECH_TASKS, TRANSLATED_SPEECH } from './taskTypes'
 import { isCredits } from './valueChecks'
 
@@ -36,20 +36,10 @@ export function speechTaskType({ taskType }: { taskType?: number }) {
 }
 
 /** A speech to be paid. Two are the same order when they sound the same. */
-export function speechOrder(
-  service: Service,
-  { requestId: _, authorizedCredits: __, ...input }: SpeechInput & Partial<PendingSpeechSubmission>,
-  authorizedCredits: number,
-): PaidOrder {
+export function speechOrder(service: Service, input: SpeechInput, authorizedCredits: number) {
   const { text, timbre, language, rate, settings } = input
-  return {
-    key: orderKey('speech', text, timbre, language, rate, settings),
-    async send(requestId) {
-      const body = { ...input, requestId, authorizedCredits }
-      return taskIdOf(await service.api('/task/text-dubbing/submissions', 'POST', body))
-    },
-    find: findTask(service),
-  }
+  const key = orderKey('speech', text, timbre, language, rate, settings)
+  return taskOrder(service, key, '/task/text-dubbing/submissions', { ...input, authorizedCredits })
 }
 
 /** A started speech record whose task the service has not named yet. */
@@ -66,9 +56,9 @@ export function isUsableSpeech({ text, timbre, language, rate }: SpeechInput) {
 export function isValidPending(input: PendingSpeechSubmission, recovery: SubmissionRecovery) {
   const taskType = speechTaskType(input)
   return (
+    awaitsSpeechTask(recovery) &&
     input.requestId === recovery.requestId &&
     UUID.test(input.requestId) &&
-    SPEECH_TASKS.includes(taskType) &&
     taskType === recovery.taskType &&
     isText(input.text, MAX_TEXT) &&
     input.text.trim() !== '' &&

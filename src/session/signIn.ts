@@ -18,24 +18,19 @@ export async function restoreSession(flow: SessionFlow) {
     try {
       const saved = await vault.load()
       if (ended()) return false
-      if (!saved) {
-        flow.restored = true
-        return false
+      if (saved) {
+        Object.assign(flow, saved)
+        if ((await userId(flow)) !== saved.owner) {
+          await flow.clearSession()
+          throw new Error('SESSION_CHANGED')
+        }
+        await loadRecords(flow)
+        if (ended()) return false
       }
-      flow.token = saved.token
-      flow.owner = saved.owner
-      const user = await flow.api<UserRecord | null>('/user/getUserInfo')
-      if (ended()) return false
-      if (user?.id !== saved.owner) {
-        await flow.clearSession()
-        throw new Error('SESSION_CHANGED')
-      }
-      await loadRecords(flow)
-      if (ended()) return false
       flow.restored = true
-      return true
+      return saved !== undefined
     } catch (error) {
-      if (!ended()) forgetCredential(flow)
+      if (!ended()) flow.forgetCredential()
       throw error
     }
   })
@@ -45,7 +40,7 @@ export function signIn(flow: SessionFlow, phone: string, secret: string, mode: '
   const [path, field] =
     mode === 'sms' ? ['/login/loginByPhoneAndMsg', 'code'] : ['/login/loginByPhoneAndPassword', 'password']
   const ask = () => flow.api<SignInReply>(path, 'POST', { phone, [field]: secret, endpoint: 'APP' }, true)
-  return begin(flow, ask, () => forgetCredential(flow))
+  return begin(flow, ask, () => flow.forgetCredential())
 }
 
 export function signInByWechat(flow: SessionFlow) {
@@ -72,9 +67,9 @@ async function begin(flow: SessionFlow, ask: () => Promise<SignInReply>, undo: (
       const { tokenValue, firstLogin } = await ask()
       flow.token = tokenValue
       flow.firstLogin = firstLogin === 0
-      const user = await flow.api<UserRecord | null>('/user/getUserInfo')
-      if (!isId(user?.id)) throw new Error('INVALID_USER')
-      flow.owner = user.id
+      const id = await userId(flow)
+      if (!isId(id)) throw new Error('INVALID_USER')
+      flow.owner = id
       flow.restored = true
       await flow.persistSession()
       await loadRecords(flow)
@@ -93,13 +88,9 @@ async function begin(flow: SessionFlow, ask: () => Promise<SignInReply>, undo: (
   }
 }
 
+const userId = async (flow: SessionFlow) => (await flow.api<UserRecord | null>('/user/getUserInfo'))?.id
+
 async function loadRecords(flow: SessionFlow) {
   flow.takeRecovery(flow.platform.load(flow.owner))
   await flow.loadPendingSpeech()
-}
-
-function forgetCredential(flow: SessionFlow) {
-  flow.token = ''
-  flow.owner = 0
-  flow.takeRecovery(undefined)
 }

@@ -1,3 +1,4 @@
+import { messageOf } from './messageOf'
 import {
   awaitsSpeechTask,
   isUsableSpeech,
@@ -18,9 +19,8 @@ import { isCredits } from './valueChecks'
 
 /** The speech submission that may be sent again, or nothing. */
 export function openSpeech({ pendingSpeech, pendingSpeechOwner, recovery, owner }: SessionFlow) {
-  if (!pendingSpeech || !owner || pendingSpeechOwner !== owner) return undefined
-  if (recovery?.owner !== owner || !awaitsSpeechTask(recovery)) return undefined
-  return isValidPending(pendingSpeech, recovery) ? { ...pendingSpeech } : undefined
+  const own = owner > 0 && pendingSpeechOwner === owner && recovery?.owner === owner
+  return own && pendingSpeech && isValidPending(pendingSpeech, recovery) ? { ...pendingSpeech } : undefined
 }
 
 export async function submitSpeech(flow: SessionFlow, input: SpeechInput, confirmedCredits: number) {
@@ -29,30 +29,17 @@ export async function submitSpeech(flow: SessionFlow, input: SpeechInput, confir
   flow.refuseUnknown()
   if (!isUsableSpeech(input)) throw new Error('INVALID_SPEECH')
   await flow.exclusively(async () => {
-    const ended = flow.sessionEnded()
     flow.submitting = true
-    const quote = await flow.quoteSpeechSubmission(input)
-    if (ended()) throw new Error('SESSION_CHANGED')
-    checkPrice(quote, confirmedCredits)
+    checkPrice(await flow.quoteSpeechSubmission(input), confirmedCredits)
     const requestId = await flow.paid.begin(speechOrder(flow, input, confirmedCredits))
-    if (ended()) throw new Error('SESSION_CHANGED')
     // Another tab may have submitted meanwhile, and both share one protected slot.
     flow.refuseUnknown()
-
     const { owner } = flow
     const taskType = speechTaskType(input)
+    const submission = { ...input, taskType, requestId, authorizedCredits: confirmedCredits }
+    await flow.storePendingSpeech(submission)
     flow.video = undefined
     flow.takeRecovery({ owner, fileId: 0, assetId: 0, taskId: 0, taskType, submitStarted: true, requestId })
-    const replaced = flow.recordReplaced()
-    const submission = { ...input, taskType, requestId, authorizedCredits: confirmedCredits }
-    try {
-      await flow.storePendingSpeech(submission)
-    } catch (error) {
-      if (!replaced()) flow.takeRecovery(undefined)
-      if (flow.pendingSpeechOwner === owner) flow.pendingSpeech = undefined
-      throw error
-    }
-    if (replaced()) throw new Error('SESSION_CHANGED')
     await send(flow, submission)
   })
 }
@@ -85,10 +72,9 @@ export async function loadPendingSpeech(flow: SessionFlow) {
   try {
     const text = await slot.read()
     if (replaced() || !text) return
-    const document = JSON.parse(text)
-    const own = document?.version === 1 && document.owner === owner
-    if (own && document.input && isValidPending(document.input, recovery)) {
-      flow.pendingSpeech = document.input
+    const { version, owner: writer, input } = Object(JSON.parse(text))
+    if (version === 1 && writer === owner && input && isValidPending(input, recovery)) {
+      flow.pendingSpeech = input
       flow.pendingSpeechOwner = owner
     } else {
       await slot.remove()
@@ -121,9 +107,8 @@ export async function quoteSpeech(flow: SessionFlow, input: SpeechInput) {
 export async function prepareSpeechRetry(flow: SessionFlow) {
   if (flow.busy || !awaitsSpeechTask(flow.recovery)) throw new Error('BUSY')
   return flow.exclusively(async () => {
-    const replaced = flow.recordReplaced()
     if (!openSpeech(flow)) await flow.loadPendingSpeech()
-    const quote = await quotePending(flow, replaced)
+    const quote = await quotePending(flow)
     if (quote) checkCredits(quote)
     return quote
   })
@@ -132,13 +117,11 @@ export async function prepareSpeechRetry(flow: SessionFlow) {
 export async function retrySpeech(flow: SessionFlow, confirmedCredits: number) {
   if (flow.busy || !openSpeech(flow)) throw new Error('BUSY')
   await flow.exclusively(async () => {
-    const replaced = flow.recordReplaced()
-    const quote = await quotePending(flow, replaced)
+    const quote = await quotePending(flow)
     if (!quote) return
     checkPrice(quote, confirmedCredits)
     const submission = { ...openSpeech(flow)!, authorizedCredits: confirmedCredits }
     await flow.storePendingSpeech(submission)
-    if (replaced()) throw new Error('SESSION_CHANGED')
     await send(flow, submission)
   })
 }
@@ -149,19 +132,16 @@ function slotOf(flow: SessionFlow, owner: number) {
 }
 
 /** Looks the earlier submission up; when the service does not know it, asks what sending it again would cost. */
-async function quotePending(flow: SessionFlow, replaced: () => boolean) {
+async function quotePending(flow: SessionFlow) {
   try {
     await flow.refresh()
   } catch (error) {
-    if (!(error instanceof Error) || error.message !== 'SUBMIT_UNKNOWN') throw error
+    if (messageOf(error) !== 'SUBMIT_UNKNOWN') throw error
   }
-  if (replaced()) throw new Error('SESSION_CHANGED')
   if (flow.recovery?.taskId) return undefined
   const pending = openSpeech(flow)
   if (!pending) throw new Error('SUBMIT_UNKNOWN')
-  const quote = await flow.quoteSpeechSubmission(pending)
-  if (replaced()) throw new Error('SESSION_CHANGED')
-  return quote
+  return flow.quoteSpeechSubmission(pending)
 }
 
 const send = (flow: SessionFlow, submission: PendingSpeechSubmission) =>

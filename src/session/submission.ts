@@ -1,7 +1,7 @@
 import type { SubmissionRecovery } from '@/platform/types'
 import { fastResult } from './fastResult'
 import type { CostQuote, PageResult, TaskStatus, WorkRecord } from './records'
-import { taskIdOf, videoOrderKey, type PaidOrder } from './SentOrders'
+import { findTask, taskOrder, videoOrderKey, type PaidOrder } from './SentOrders'
 import type { SessionFlow } from './SessionFlow'
 import { taskQuoteBody, type TaskFields } from './taskQuoteBody'
 import { ERASE, FACE_SWAP, SPEECH_TASKS, TRANSLATIONS, VIDEO_TASKS } from './taskTypes'
@@ -32,30 +32,19 @@ export async function submitVideo(flow: SessionFlow, input: SubmissionInput) {
   flow.refuseUnknown()
   const { portraitAgreed, confirmedCost, companionSize, ...fields } = input
   const task = { assetId: recovery.assetId, ...fields }
-  const taskType = Number(input.taskType)
-  const order: PaidOrder = {
-    key: videoOrderKey(task, video?.size, companionSize),
-    async send(requestId) {
-      const body = { task, requestId, authorizedCredits: confirmedCost }
-      return taskIdOf(await flow.api('/task/submissions', 'POST', body))
-    },
-    find: flow.findTask,
-  }
+  const key = videoOrderKey(task, video?.size, companionSize)
+  const order = taskOrder(flow, key, '/task/submissions', { task, authorizedCredits: confirmedCost })
   await flow.exclusively(async () => {
-    const replaced = flow.recordReplaced()
     flow.submitting = true
-    await checkTask(flow, taskType, input)
+    await checkTask(flow, input)
     await checkPrice(flow, input, video?.duration ?? 0)
-    if (replaced()) throw new Error('SESSION_CHANGED')
     const requestId = await flow.paid.begin(order)
-    if (replaced()) throw new Error('SESSION_CHANGED')
-    await sendRecord(flow, Object.assign(recovery, { requestId, taskType }), order)
+    await sendRecord(flow, Object.assign(recovery, { requestId, taskType: Number(task.taskType) }), order)
   })
 }
 
 /** Sends the order of the record in hand, which stands on the device before anything leaves it. */
 export async function sendRecord(flow: SessionFlow, recovery: SubmissionRecovery, order: PaidOrder) {
-  const replaced = flow.recordReplaced()
   const free = () => {
     recovery.submitStarted = false
     flow.note()
@@ -67,9 +56,7 @@ export async function sendRecord(flow: SessionFlow, recovery: SubmissionRecovery
     free()
     throw error
   }
-  const taskId = await flow.paid.send(recovery.requestId!, order, free)
-  if (replaced()) throw new Error('SESSION_CHANGED')
-  await takeTask(flow, recovery, taskId)
+  await takeTask(flow, recovery, await flow.paid.send(recovery.requestId!, order, free))
   // The task exists and is paid, so a failure to fetch it is no failure of the submission.
   await flow.refresh().catch(() => {})
 }
@@ -80,7 +67,9 @@ export async function refreshTask(flow: SessionFlow) {
   if (!recovery) return
   const replaced = flow.recordReplaced()
   if (flow.submissionUnknown) {
-    const taskId = await findTaskOf(flow, recovery).finally(() => {
+    const { requestId } = recovery
+    const search = requestId ? flow.paid.ask(requestId, findTask(flow)) : newTaskOf(flow, recovery)
+    const taskId = await search.finally(() => {
       if (!replaced()) flow.mayGiveUp = true
     })
     if (replaced()) return
@@ -135,11 +124,6 @@ async function takeTask(flow: SessionFlow, recovery: SubmissionRecovery, taskId:
   if (!replaced()) flow.note()
 }
 
-function findTaskOf(flow: SessionFlow, recovery: SubmissionRecovery) {
-  const { requestId } = recovery
-  return requestId ? flow.paid.ask(requestId, flow.findTask) : newTaskOf(flow, recovery)
-}
-
 /** The one task that appeared since the submission, for records that hold no request id. */
 async function newTaskOf(flow: SessionFlow, { assetId, taskType, priorTaskIds }: SubmissionRecovery) {
   const ids = await taskIdsOf(flow, assetId, taskType ?? ERASE)
@@ -147,8 +131,9 @@ async function newTaskOf(flow: SessionFlow, { assetId, taskType, priorTaskIds }:
   return fresh.length === 1 ? fresh[0]! : 0
 }
 
-async function checkTask(flow: SessionFlow, taskType: number, input: SubmissionInput) {
+async function checkTask(flow: SessionFlow, input: SubmissionInput) {
   const { imageS3Id, portraitAgreed, originalLang, destLang } = input
+  const taskType = Number(input.taskType)
   if (!VIDEO_TASKS.includes(taskType)) throw new Error('INVALID_TOOL')
   if (taskType === ERASE && (await flow.quota()).needPay) throw new Error('PAYMENT_NOT_READY')
   if (taskType === FACE_SWAP && (!imageS3Id || portraitAgreed !== true)) throw new Error('CONSENT_REQUIRED')

@@ -1,7 +1,7 @@
 import type { PickedMedia, SubmissionRecovery, TransferHandle, UploadTicket } from '@/platform/types'
 import { mediaInfoFromAsset, plainFormat } from './mediaConstraints'
 import type { AssetRecord } from './records'
-import type { SessionState } from './SessionState'
+import type { SessionFlow } from './SessionFlow'
 import { fillSlot, uploadFile } from './uploadFile'
 import { isId } from './valueChecks'
 
@@ -9,7 +9,7 @@ const VIDEO_LIMIT = { formats: ['mp4', 'mov', 'm4v', 'webm'], bytes: 1_073_741_8
 const PORTRAIT = { formats: ['jpg', 'jpeg', 'png'], bytes: 20_971_520 }
 
 /** Lets the user pick a video of the phone as the source of the next task. */
-export async function chooseVideo(flow: SessionState, onPicked?: (video: PickedMedia) => void) {
+export async function chooseVideo(flow: SessionFlow, onPicked?: (video: PickedMedia) => void) {
   refuseNewWork(flow)
   await flow.exclusively(async () => {
     const ended = flow.sessionEnded()
@@ -23,29 +23,29 @@ export async function chooseVideo(flow: SessionState, onPicked?: (video: PickedM
   })
 }
 
-export function useVideoAsset(flow: SessionState, asset: AssetRecord) {
+export function useVideoAsset(flow: SessionFlow, asset: AssetRecord) {
   refuseNewWork(flow)
   begin(flow, videoOf(asset), { fileId: asset.originalFileS3Id, assetId: asset.id })
   flow.progress = 100
 }
 
 /** Takes the asset of a restored record up again: what was uploaded before a crash need not be chosen again. */
-export function reuseVideoAsset(flow: SessionState, asset: AssetRecord) {
+export function reuseVideoAsset(flow: SessionFlow, asset: AssetRecord) {
   if (flow.video || flow.recovery?.assetId !== asset.id) return
   flow.video = videoOf(asset)
   flow.progress = 100
 }
 
 /** Brings the chosen video into the library. Each step that the service has confirmed is noted, so that none is repeated. */
-export async function uploadVideo(flow: SessionState) {
+export async function uploadVideo(flow: SessionFlow) {
   const { video, recovery } = flow
   if (flow.busy || !video || !recovery) throw new Error('NO_VIDEO')
   if (recovery.submitStarted) throw new Error('ALREADY_SUBMITTED')
   flow.refuseUnknown()
   await flow.exclusively(async () => {
-    const replaced = flow.recordReplaced()
+    const ended = flow.sessionEnded()
     const check = () => {
-      if (replaced()) throw new Error('SESSION_CHANGED')
+      if (ended()) throw new Error('SESSION_CHANGED')
       if (flow.uploadCancelled) throw new Error('UPLOAD_CANCELLED')
     }
     flow.uploading = true
@@ -61,20 +61,19 @@ export async function uploadVideo(flow: SessionState) {
     flow.progress = 100
     const body = { name: video.name, duration: video.duration }
     const asset = await flow.api<{ id: number }>(`/file/app-upload/${ticket.fileId}/asset`, 'POST', body)
-    if (replaced()) throw new Error('SESSION_CHANGED')
     recovery.assetId = asset.id
     flow.note()
   })
 }
 
-export function cancelUpload(flow: SessionState) {
+export function cancelUpload(flow: SessionFlow) {
   if (!flow.uploading) return
   flow.uploadCancelled = true
   flow.transfer?.cancel()
 }
 
 /** Uploads the portrait of a face swap. */
-export async function uploadPortrait(flow: SessionState, onPicked?: (image: PickedMedia) => void) {
+export async function uploadPortrait(flow: SessionFlow, onPicked?: (image: PickedMedia) => void) {
   const { chooseImage } = flow.platform
   if (flow.busy || !flow.owner || !chooseImage) throw new Error('BUSY')
   return flow.exclusively(async () => {
@@ -87,21 +86,17 @@ export async function uploadPortrait(flow: SessionState, onPicked?: (image: Pick
     if (!fits(image, PORTRAIT)) throw new Error('INVALID_IMAGE')
     onPicked?.(image)
     const hold = (transfer: TransferHandle) => (flow.transfer = transfer)
-    try {
-      const fileId = await uploadFile(flow, 'image', image, { check, hold })
-      return { fileId, path: image.path, size: image.size }
-    } finally {
-      if (!ended()) flow.transfer = undefined
-    }
+    const fileId = await uploadFile(flow, 'image', image, { check, hold })
+    return { fileId, path: image.path, size: image.size }
   })
 }
 
-function refuseNewWork(flow: SessionState) {
+function refuseNewWork(flow: SessionFlow) {
   if (flow.busy || !flow.owner) throw new Error('BUSY')
   flow.refuseUnknown()
 }
 
-function begin(flow: SessionState, video: PickedMedia, ids: Pick<SubmissionRecovery, 'fileId' | 'assetId'>) {
+function begin(flow: SessionFlow, video: PickedMedia, ids: Pick<SubmissionRecovery, 'fileId' | 'assetId'>) {
   flow.video = video
   flow.takeRecovery({ owner: flow.owner, ...ids, taskId: 0, submitStarted: false })
   flow.task = undefined
@@ -110,14 +105,12 @@ function begin(flow: SessionState, video: PickedMedia, ids: Pick<SubmissionRecov
 }
 
 async function slotFor(
-  flow: SessionState,
+  flow: SessionFlow,
   { name, format, size }: PickedMedia,
   recovery: SubmissionRecovery,
 ) {
   if (recovery.fileId > 0) return flow.api<UploadTicket>(`/file/app-upload/${recovery.fileId}`)
-  const replaced = flow.recordReplaced()
   const ticket = await flow.api<UploadTicket>('/file/app-upload', 'POST', { name, format, size })
-  if (replaced()) throw new Error('SESSION_CHANGED')
   recovery.fileId = ticket.fileId
   flow.note()
   return ticket
