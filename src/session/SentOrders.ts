@@ -96,7 +96,8 @@ export class SentOrders {
     )
     const requestId = earlier?.requestId ?? uuid4()
     // Without an answer it goes out under the same id, which is safe too.
-    if (earlier && find && (await this.ask(requestId, find).catch(() => 0))) throw new Error('ARRIVED_EARLIER')
+    if (earlier && find && (await this.ask(requestId, find).catch(() => 0)))
+      throw new Error('ARRIVED_EARLIER')
     // A device without room says so here, before there is any other record of the order.
     this.#note(key, requestId)
     return requestId

@@ -104,11 +104,7 @@ function begin(flow: SessionFlow, video: PickedMedia, ids: Pick<SubmissionRecove
   flow.note()
 }
 
-async function slotFor(
-  flow: SessionFlow,
-  { name, format, size }: PickedMedia,
-  recovery: SubmissionRecovery,
-) {
+async function slotFor(flow: SessionFlow, { name, format, size }: PickedMedia, recovery: SubmissionRecovery) {
   if (recovery.fileId > 0) return flow.api<UploadTicket>(`/file/app-upload/${recovery.fileId}`)
   const ticket = await flow.api<UploadTicket>('/file/app-upload', 'POST', { name, format, size })
   recovery.fileId = ticket.fileId

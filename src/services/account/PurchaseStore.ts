@@ -3,10 +3,11 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { orderKey, type PaidOrder } from '@/session/SentOrders'
-import { assertPaymentPayload } from './assertPaymentPayload'
+import { OpenOrder } from '@/session/OpenOrder'
+import { orderKey } from '@/session/SentOrders'
+import { whileBusy } from '@/session/writeAlone'
 import {
-  checkedTerms,
+  checkedPayload,
   createOrder,
   offeredChannels,
   orderOfRequest,
@@ -18,31 +19,30 @@ import {
   type OrderTerms,
 } from './orderRequests'
 import { payInApp } from './payInApp'
-import { isSettled, mayGiveUp, storedPurchase, type PendingPurchase } from './pendingPurchase'
+import { isPurchaseOf, isSettled, mayGiveUp, type PendingPurchase } from './pendingPurchase'
 
 /**
- * Buys one plan or pack. The order in progress stands on the device before it is asked for, and blocks every other
- * purchase until the service has settled it. Only the service's status says whether it was paid.
+ * Buys one plan or pack. The order in progress blocks every other purchase until the service has settled it. Only the
+ * service's status says whether it was paid.
  */
 export class PurchaseStore extends Model {
   quote: OrderQuote | undefined = undefined
   specCode = ''
   /** 0 for none. */
   couponId = 0
-  /** The quoted item can be paid here. */
-  available = false
   busy = false
-  pending: PendingPurchase | undefined = undefined
   /** The account was read again after the pending order was paid, so its balance holds the purchase. */
   credited = false
   /** Why the last payment did not go through. */
   error = ''
   channels: string[] = []
   channel = ''
-  readonly #latest = new Latest()
-  /** The end of the line in which the reads and closings of the pending order wait for each other. */
-  #queue: Promise<unknown> = Promise.resolve()
+  readonly order: OpenOrder<PendingPurchase, string>
+  #terms: OrderTerms | undefined
+  /** The new order with its parameters to pay; none when only its number was found. */
+  #created: CreatedOrder | null = null
   #reading: Promise<void> | undefined
+  readonly #latest = new Latest()
 
   constructor(
     private readonly platform: PlatformAdapter,
@@ -50,31 +50,52 @@ export class PurchaseStore extends Model {
     private readonly owner: () => number,
   ) {
     super()
+    this.order = new OpenOrder<PendingPurchase, string>(library, {
+      draftKey: () => 'purchase',
+      isWhole: isPurchaseOf,
+      idOf: ({ requestId }) => requestId,
+      paid: () => ({
+        key: orderKey('purchase', this.#terms),
+        send: async (requestId) => {
+          this.#created = await createOrder(library, requestId, this.#terms!)
+          return this.#created?.orderNo || 0
+        },
+        find: async (requestId) => (await orderOfRequest(library, requestId)) || 0,
+      }),
+    })
+  }
+
+  get pending() {
+    return this.order.pending
+  }
+
+  /** The quoted item can be paid here. */
+  get available() {
+    const offered = this.quote && this.quote.purchaseAction !== 'UNAVAILABLE'
+    return Boolean(offered && this.channel && this.platform.payNative)
   }
 
   /** The record stays on the device, for the same user's next sign-in. */
   clear() {
     this.#latest.drop()
-    this.#forgetQuote()
-    this.#follow(undefined)
+    this.order.clear()
+    this.#startOver()
     this.busy = false
   }
 
   /** Takes up the order that an earlier run or another tab has left on the device. */
   restore() {
-    const stored = !this.pending && this.#stored.load()
-    if (!stored) return
-    this.#forgetQuote()
-    this.#follow(stored)
+    if (this.pending) return
+    this.order.restore()
+    if (this.pending) this.#startOver()
   }
 
   async prepare(specCode: string, couponId: number) {
     this.restore()
     if (this.busy || this.pending) throw new Error('PURCHASE_PENDING')
     const { library, platform } = this
-    const current = this.#latest.begin()
-    this.#forgetQuote()
-    await this.#exclusively(async () => {
+    this.#startOver()
+    await whileBusy(this, this.#latest.begin(), async (current) => {
       const offered = await offeredChannels(library, platform.nativeOS?.())
       const quote = await quoteItem(library, specCode, couponId)
       if (!current()) throw new Error('SESSION_CHANGED')
@@ -83,7 +104,6 @@ export class PurchaseStore extends Model {
       this.quote = quote
       this.channels = platform.nativePaymentChannels?.(offered) ?? []
       this.channel = this.channels[0] ?? ''
-      this.available = Boolean(this.channel && platform.payNative) && quote.purchaseAction !== 'UNAVAILABLE'
     })
   }
 
@@ -93,70 +113,65 @@ export class PurchaseStore extends Model {
 
   async pay() {
     const { quote } = this
-    const owner = this.owner()
-    if (this.busy || this.pending || !quote || !this.available || owner <= 0) {
+    if (this.busy || this.pending || !quote || !this.available || this.owner() <= 0) {
       throw new Error('PURCHASE_UNAVAILABLE')
     }
     const terms = this.#termsOf(quote)
-    const current = this.#latest.follow()
     this.error = ''
-    await this.#exclusively(async () => {
-      // An abandoned request for the same thing lends its id: should it still arrive, the two are one order.
-      const key = orderKey('purchase', terms)
-      const requestId = await this.library.paid.begin({ key })
-      this.restore()
-      if (this.pending) throw new Error('PURCHASE_PENDING')
-      if (!current()) throw new Error('SESSION_CHANGED')
-      const started = { owner, requestId, orderNo: '', status: 'CREATING' }
-      this.#stored.store(started)
-      this.#follow(started)
-      await this.#payNew(this.pending!, key, terms)
+    await whileBusy(this, this.#latest.follow(), async (current) => {
+      try {
+        const payload = await this.#createOrder(terms)
+        if (!current()) throw new Error('SESSION_CHANGED')
+        const failure = await payInApp(this.platform, terms.payChannel, payload)
+        if (!current()) throw new Error('SESSION_CHANGED')
+        this.error = failure
+        await this.refresh()
+      } catch (cause) {
+        const error = messageOf(cause) === 'SUBMIT_UNKNOWN' ? new Error('PURCHASE_PENDING', { cause }) : cause
+        if (!current()) throw error
+        // Another tab's order may have come first, and this one may exist despite the failure.
+        this.restore()
+        this.error = messageOf(error)
+        await this.refresh().catch(() => undefined)
+        if (!this.pending) this.quote = undefined
+        throw error
+      }
     })
   }
 
   /** Reads the status of the pending order; callers at the same time share one read. */
   async refresh() {
-    if (this.#reading) return await this.#reading
-    const reading = this.#inTurn((record, current) => this.#readPending(record, current))
-    this.#reading = reading
-    try {
-      await reading
-    } finally {
-      if (this.#reading === reading) this.#reading = undefined
-    }
+    // The request that makes the order is still on its way.
+    if (!this.pending || this.order.busy) return this.#reading
+    this.#reading ??= this.#read().finally(() => (this.#reading = undefined))
+    return this.#reading
   }
 
   /** Closes the payment attempt. An order that turns out to be paid stays, for the user to see. */
   async cancel() {
-    if (this.busy || !this.pending?.orderNo) throw new Error('PURCHASE_PENDING')
-    await this.#exclusively(() =>
-      this.#inTurn(async (record, current) => {
-        const status = await retireOrder(this.library, record.orderNo)
-        if (!current()) return
-        await this.#takeStatus(record, status)
-        if (status !== 'PAY_SUCCESS') this.dismiss()
-      }),
-    )
+    const { orderNo } = this.pending ?? {}
+    if (this.busy || !orderNo) throw new Error('PURCHASE_PENDING')
+    // A status that is on its way is older than the answer to this.
+    await whileBusy(this, this.#latest.begin(), async (current) => {
+      const status = await retireOrder(this.library, orderNo)
+      if (!current()) return
+      await this.#takeStatus(status)
+      if (status !== 'PAY_SUCCESS') this.dismiss()
+    })
   }
 
   /** Drops a request that made no order. It may have arrived late, so the service is asked once more. */
   async abandon() {
     if (this.busy || !this.pending || !mayGiveUp(this.pending)) throw new Error('PURCHASE_PENDING')
-    await this.#exclusively(() =>
-      this.#inTurn(async (record, current) => {
-        await this.#readPending(record, current).catch(() => undefined)
-        if (current() && mayGiveUp(record)) this.#drop(record)
-      }),
-    )
+    await whileBusy(this, this.#latest.follow(), async (current) => {
+      await this.refresh().catch(() => undefined)
+      if (current() && this.pending && mayGiveUp(this.pending)) this.#drop()
+    })
   }
 
   dismiss() {
     if (!this.pending || !isSettled(this.pending)) throw new Error('PURCHASE_PENDING')
-    this.#drop(this.pending)
-  }
-
-  get #stored() {
-    return storedPurchase(this.platform, this.owner())
+    this.#drop()
   }
 
   #termsOf(quote: OrderQuote): OrderTerms {
@@ -170,123 +185,54 @@ export class PurchaseStore extends Model {
     }
   }
 
-  async #payNew(record: PendingPurchase, key: string, terms: OrderTerms) {
-    const current = this.#whilePending()
-    try {
-      const payload = await this.#createOrder(record, key, terms, current)
-      const failure = await payInApp(this.platform, terms.payChannel, payload)
-      if (!current()) throw new Error('SESSION_CHANGED')
-      this.error = failure
-      await this.refresh()
-    } catch (error) {
-      if (current()) {
-        this.error = messageOf(error)
-        // An order may exist despite the failure; it is found by its request id.
-        await this.refresh().catch(() => undefined)
-      }
-      throw error
-    }
-  }
-
   /** Has the order made and gives the parameters to pay it with. */
-  async #createOrder(record: PendingPurchase, key: string, terms: OrderTerms, current: () => boolean) {
-    let order: CreatedOrder | null = null
-    const send = async (requestId: string) => {
-      order = await createOrder(this.library, requestId, terms)
-      return order?.orderNo || 0
-    }
-    const purchase: PaidOrder<string> = { key, send, find: this.#findOrder }
-    const orderNo = await this.library.paid.send(record.requestId, purchase, () => {
-      if (current()) this.#drop(record)
-    })
-    if (!current()) throw new Error('SESSION_CHANGED')
+  async #createOrder(terms: OrderTerms) {
+    this.#terms = terms
+    this.#created = null
+    const purchase = { owner: this.owner(), orderNo: '', status: 'CREATING' }
+    // An abandoned request for the same thing lends its id: should it still arrive, the two are one order.
+    const orderNo = await this.order.submit((requestId) => ({ ...purchase, requestId }), false)
     // The number is kept before anything can fail, so that the order can be closed.
-    Object.assign(record, { orderNo, status: 'WAITING_PAY' })
-    this.#stored.store(record)
-    if (!order) throw new Error('INVALID_ORDER')
-    const { payQRCodeInfo } = checkedTerms(order, terms)
-    assertPaymentPayload(terms.payChannel, payQRCodeInfo)
+    this.order.update({ orderNo, status: 'WAITING_PAY' })
+    const payload = checkedPayload(this.#created, terms)
     await this.library.api('/order/pay-initiated', 'POST', { orderNo }).catch(() => undefined)
-    if (!current()) throw new Error('SESSION_CHANGED')
-    return payQRCodeInfo
+    return payload
   }
 
-  readonly #findOrder = async (requestId: string) => (await orderOfRequest(this.library, requestId)) || 0
-
-  async #readPending(record: PendingPurchase, current: () => boolean) {
-    let failure: unknown
-    const found =
-      record.orderNo ||
-      (await this.library.paid.ask(record.requestId, this.#findOrder).catch((error) => {
-        failure = error
-      }))
-    if (!current()) return
-    // The reply to the order itself may have brought the number meanwhile.
-    const orderNo = found || record.orderNo
-    if (!orderNo) {
-      await this.#takeStatus(record, 'UNKNOWN')
-      if (failure) throw failure
-      return
+  async #read() {
+    const { library, order } = this
+    const [pending, sameTurn] = [order.follow(), this.#latest.follow()]
+    const current = () => pending() && sameTurn()
+    if (!this.pending?.orderNo) {
+      const orderNo = await order.lookUp().finally(() => {
+        if (current()) order.update({ status: 'UNKNOWN' })
+      })
+      if (!orderNo || !current()) return
+      order.update({ orderNo })
     }
-    record.orderNo = orderNo
-    const status = await orderStatus(this.library, orderNo)
-    if (current()) await this.#takeStatus(record, status)
+    const status = await orderStatus(library, this.pending!.orderNo)
+    if (current()) await this.#takeStatus(status)
   }
 
-  async #takeStatus(record: PendingPurchase, status: string) {
-    record.status = status
-    this.#stored.update(record)
+  async #takeStatus(status: string) {
+    this.order.update({ status })
     if (status !== 'PAY_SUCCESS') return
-    const current = this.#whilePending()
+    const current = this.order.follow()
     await this.library.account()
     if (current()) this.credited = true
   }
 
-  /** Runs after what is already in line, unless the order is gone by then. */
-  #inTurn(operation: (record: PendingPurchase, current: () => boolean) => Promise<void>) {
-    const { pending } = this
-    const current = this.#whilePending()
-    const turn = this.#queue.then(() => (pending && current() ? operation(pending, current) : undefined))
-    this.#queue = turn.catch(() => undefined)
-    return turn
+  #drop() {
+    this.order.drop()
+    this.#startOver()
   }
 
-  /** A test that is true while the pending order of now still is, and its owner is signed in. */
-  #whilePending() {
-    const { requestId, owner } = this.pending ?? {}
-    const sameRun = this.#latest.follow()
-    return () => sameRun() && this.pending?.requestId === requestId && this.owner() === owner
-  }
-
-  async #exclusively(work: () => Promise<void>) {
-    const current = this.#latest.follow()
-    this.busy = true
-    try {
-      await work()
-    } finally {
-      if (current()) this.busy = false
-    }
-  }
-
-  #follow(record: PendingPurchase | undefined) {
-    this.pending = record
-    this.credited = false
-    this.#queue = Promise.resolve()
-    this.#reading = undefined
-  }
-
-  #drop(record: PendingPurchase) {
-    this.#stored.remove(record)
-    this.#follow(undefined)
+  #startOver() {
     this.quote = undefined
-    this.available = false
-  }
-
-  #forgetQuote() {
-    this.quote = undefined
-    this.available = false
     this.error = ''
     this.channels = []
     this.channel = ''
+    this.credited = false
+    this.#reading = undefined
   }
 }

@@ -1,4 +1,5 @@
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { assertPaymentPayload } from './assertPaymentPayload'
 
 export interface OrderQuote {
   payAmountFen: number
@@ -49,12 +50,14 @@ export function createOrder(library: AccountLibrary, requestId: string, terms: O
   return library.api<CreatedOrder | null>('/order/app/create', 'POST', { ...terms, requestId })
 }
 
-/** Fails when the order differs from what the user has agreed to. */
-export function checkedTerms(order: CreatedOrder, terms: OrderTerms) {
-  const { payAmountFen, purchaseAction } = order
+/** The parameters to pay an order with. Fails when it differs from what the user has agreed to. */
+export function checkedPayload(order: CreatedOrder | null, terms: OrderTerms) {
+  if (!order) throw new Error('INVALID_ORDER')
+  const { payAmountFen, payQRCodeInfo, purchaseAction } = order
   const kept = payAmountFen === terms.expectedPayAmountFen && purchaseAction === terms.expectedPurchaseAction
   if (!kept) throw new Error('QUOTE_CHANGED')
-  return order
+  assertPaymentPayload(terms.payChannel, payQRCodeInfo)
+  return payQRCodeInfo
 }
 
 /** The number of the order that a request has made, if it has made one. */

@@ -1,6 +1,3 @@
-import type { PlatformAdapter } from '@/platform/types'
-import { draftPlace, StoredOrder } from '@/session/StoredOrder'
-
 /** The order in progress, as it is kept on the device. */
 export interface PendingPurchase {
   owner: number
@@ -13,7 +10,6 @@ export interface PendingPurchase {
 }
 
 const SETTLED_PURCHASE_STATES = ['PAY_SUCCESS', 'CLOSED', 'CLEAN', 'REFUNDED', 'REVOKED']
-const DRAFT_KEY = 'purchase'
 
 export const isSettled = ({ status }: PendingPurchase) => SETTLED_PURCHASE_STATES.includes(status)
 
@@ -23,10 +19,6 @@ export const isDecided = (record: PendingPurchase) => isSettled(record) || recor
 /** A look-up has found no order for the request. Nothing is paid before an order is known, so it may be given up. */
 export const mayGiveUp = ({ orderNo, status }: PendingPurchase) => !orderNo && status === 'UNKNOWN'
 
-export const storedPurchase = (platform: PlatformAdapter, owner: number) =>
-  new StoredOrder<PendingPurchase>(
-    draftPlace(platform, owner, DRAFT_KEY),
-    ({ requestId, orderNo, ...record }) =>
-      /^[\da-f-]{36}$/.test(String(requestId)) && typeof orderNo === 'string' && record.owner === owner,
-    ({ requestId }) => requestId,
-  )
+/** Whether a record that was read is an order of this user. */
+export const isPurchaseOf = ({ requestId, orderNo, ...record }: Partial<PendingPurchase>, owner: number) =>
+  /^[\da-f-]{36}$/.test(String(requestId)) && typeof orderNo === 'string' && record.owner === owner
