@@ -1,16 +1,22 @@
 import type { PlatformAdapter } from '@/platform/types'
 import { MediaImport } from '@/services/tasks/MediaImport'
+import { PaidQueue, type PaidItem } from '@/services/tasks/PaidQueue'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Choices } from '@/session/Choices'
-import { isRefusal } from '@/session/isRefusal'
 import { Latest } from '@/session/Latest'
-import { messageOf } from '@/session/messageOf'
-import { Model } from '@/session/Model'
+import { readLatest } from '@/session/readLatest'
 import type { AssetKind, AssetRecord, SessionCredential, WorkRecord } from '@/session/records'
+import { orderKey } from '@/session/SentOrders'
+import { whileBusy } from '@/session/writeAlone'
 import { estimateCredits } from './estimateCredits'
 import { GenerationHistory } from './GenerationHistory'
-import { GenerationQueue } from './GenerationQueue'
-import { checkForm, generationTask } from './generationTask'
+import {
+  checkForm,
+  generationOrders,
+  generationTask,
+  isUsableItem,
+  type GenerationOrder,
+} from './generationTask'
 import {
   chooseResolution,
   selectModel,
@@ -19,7 +25,7 @@ import {
   takeCatalogue,
   takeRates,
 } from './modelChoice'
-import { durationsOf, fitsMobileMode, isPaidResolution, resolutionsOf } from './modelRules'
+import { durationsOf, fitsMobileMode, isPaidResolution, MOST_VIDEOS, resolutionsOf } from './modelRules'
 import type {
   GenerationForm,
   GenerationKind,
@@ -40,7 +46,7 @@ import { addReferences, uploadReferences } from './references'
 import { refillFromPending, reuse } from './refillForm'
 
 /** Image or video generation, one kind at a time: the catalogue, the form, its submission and the history. */
-export class GenerationStore extends Model implements GenerationForm {
+export class GenerationStore extends PaidQueue<GenerationOrder> implements GenerationForm {
   kind: GenerationKind = 'video'
   mode: GenerationMode = 0
   referenceMode: ReferenceMode = 'first_last'
@@ -67,33 +73,19 @@ export class GenerationStore extends Model implements GenerationForm {
   imageRates: ImageRates = {}
 
   loading = false
-  deleting = false
-  /** A press is being sent for the first time. */
-  submitting = false
-  error = ''
   /** Uploads, each for its slot, and a record that is to fill the form again. */
   readonly choices = new Choices()
-  readonly media: MediaImport
-  readonly queue: GenerationQueue
-  readonly generated: GenerationHistory
+  readonly media = new MediaImport(this.platform, this.library)
+  readonly generated = new GenerationHistory(this.library)
   #selecting = Promise.resolve()
-  readonly #lifetime = new Latest()
   readonly #latestLoad = new Latest()
 
-  constructor(
-    readonly platform: PlatformAdapter,
-    readonly library: AccountLibrary,
-    readonly session: () => SessionCredential,
-  ) {
-    super()
-    this.media = new MediaImport(platform, library)
-    this.queue = new GenerationQueue(
-      platform,
-      library,
-      () => session().owner,
-      () => this.kind,
-    )
-    this.generated = new GenerationHistory(library)
+  constructor(platform: PlatformAdapter, library: AccountLibrary, session: () => SessionCredential) {
+    super(platform, library, () => session().owner)
+  }
+
+  get draftKey() {
+    return `generation:${this.kind}`
   }
 
   get spec() {
@@ -114,11 +106,7 @@ export class GenerationStore extends Model implements GenerationForm {
   }
 
   get aspectFollowsImage() {
-    return (
-      this.kind === 'video' &&
-      this.mobileMode === 'frames' &&
-      this.spec?.aspectRatioFollowsFirstFrame === true
-    )
+    return this.mobileMode === 'frames' && this.spec?.aspectRatioFollowsFirstFrame === true
   }
 
   get maxReferences() {
@@ -131,19 +119,6 @@ export class GenerationStore extends Model implements GenerationForm {
 
   get reusing() {
     return this.choices.waitsFor('record')
-  }
-
-  get busy() {
-    return this.queue.busy || this.submitting || this.deleting
-  }
-
-  get pending() {
-    return this.queue.pending
-  }
-
-  /** A submission waits to be looked up. */
-  get unconfirmed() {
-    return this.pending !== undefined && !this.submitting
   }
 
   get history() {
@@ -197,27 +172,21 @@ export class GenerationStore extends Model implements GenerationForm {
     else checkFrames(assets)
   }
 
-  /** A test that is true until the store is cleared. */
-  follow() {
-    return this.#lifetime.follow()
-  }
-
   /** The device's record of an unconfirmed submission stays. */
-  clear() {
-    this.#lifetime.drop()
+  override clear() {
+    super.clear()
     this.#latestLoad.drop()
     this.choices.clear()
     this.media.clear()
-    this.queue.clear()
     this.generated.clear()
-    this.prompt = this.negativePrompt = this.error = ''
+    this.prompt = this.negativePrompt = ''
     this.model = this.resolution = this.aspectRatio = ''
     Object.assign(this, { mode: 0, referenceMode: 'first_last', referencePolicy: 'reference' })
     Object.assign(this, { duration: 5, count: 1 })
     this.firstFrame = this.lastFrame = undefined
     this.references = []
     this.urls = {}
-    this.loading = this.deleting = this.submitting = false
+    this.loading = false
   }
 
   /** Turns to the other kind, of whose models nothing is known yet. */
@@ -228,69 +197,57 @@ export class GenerationStore extends Model implements GenerationForm {
     this.models = []
   }
 
+  /** Loads what can be chosen and what was made, and shows an unconfirmed submission in the form. */
   async load(kind = this.kind) {
     this.switchKind(kind)
-    const current = this.#latestLoad.begin()
-    this.loading = true
-    this.error = ''
-    try {
+    if (!this.busy) this.restore()
+    await readLatest(this, this.#latestLoad, async (current) => {
       const catalogue = await this.#catalogue()
       if (!current()) return
       takeCatalogue(this, catalogue)
-      this.restore()
+      refillFromPending(this)
       await this.loadHistory()
-    } catch (error) {
-      if (!current()) return
-      this.error = messageOf(error)
-      this.restore()
-    } finally {
-      if (current()) this.loading = false
-    }
+    })
   }
 
   async loadHistory(more = false) {
-    if (!this.session().owner || this.historyLoading) return
+    if (!this.owner() || this.historyLoading) return
     await this.generated.load(this.kind, more ? this.generated.page + 1 : 1)
   }
 
-  /** Takes up the unconfirmed submission that the device holds, and shows it in the form. */
-  restore() {
-    if (this.queue.busy) return
-    this.queue.restore()
-    refillFromPending(this, this.pending?.items.map(({ task }) => task) ?? [])
-  }
-
   async submit(credits: number) {
-    if (this.busy || this.pending) throw new Error('SUBMIT_UNKNOWN')
     this.validate()
     if (credits !== this.estimatedCredits) throw new Error('QUOTE_CHANGED')
-    this.submitting = true
-    await this.#send(() => this.queue.submit(this.payload(), this.count, credits))
+    await this.start(generationOrders(this, credits), credits)
   }
 
-  async sendPending() {
-    if (!this.busy && this.pending) await this.#send(() => this.queue.sendPending())
+  protected areUsable(items: PaidItem<GenerationOrder>[]) {
+    return items.length <= MOST_VIDEOS && items.every(isUsableItem)
   }
 
-  /** Gives up what the service doesn't know; what it has taken is listed, and the form offers the rest. */
-  async giveUp() {
-    if (!this.busy && this.pending) await this.#send(() => this.queue.giveUp())
+  /** The videos of one press are equal but for their place in it. */
+  protected describe({ path, task }: GenerationOrder) {
+    const key = orderKey('generation', { ...task, drawId: undefined, drawIndex: undefined })
+    return { path, task, key, name: task.prompt }
+  }
+
+  /** Whatever stopped a press, its videos that have their task are listed and not offered again. */
+  protected override async showStarted() {
+    const { accepted, items, kind } = this
+    const missing = this.pending ? 0 : items.length - accepted.length
+    if (missing && kind === 'video') this.count = missing
+    await Promise.all([missing && this.#refreshRates(), accepted.length && this.generated.load(kind, 1)])
   }
 
   async deleteHistory({ taskId }: GenerationRecord) {
     if (this.busy) throw new Error('BUSY')
-    const current = this.follow()
-    this.deleting = true
-    try {
+    await whileBusy(this, this.follow(), async (current) => {
       const { deletable } = await this.library.api<WorkRecord>(`/task/${taskId}`)
       if (!current()) return
       if (deletable === false) throw new Error('TASK_RUNNING')
       await this.library.api(`/task/${taskId}`, 'DELETE')
-      if (!current()) return
-      this.generated.remove(taskId)
-    } finally {
-      if (current()) this.deleting = false
-    }
+      if (current()) this.generated.remove(taskId)
+    })
   }
 
   /** Keeps one image of a record. One choice is sent after the other, so that the last one holds. */
@@ -317,31 +274,8 @@ export class GenerationStore extends Model implements GenerationForm {
   }
 
   /** A press may have been refused for its price, and at the old rates the next would be too. */
-  async #refreshRates(current: () => boolean) {
+  async #refreshRates() {
     const catalogue = await this.#catalogue().catch(() => undefined)
-    if (catalogue && current()) takeRates(this, catalogue)
-  }
-
-  async #send(send: () => Promise<unknown>) {
-    const current = this.follow()
-    this.error = ''
-    try {
-      await send()
-    } catch (error) {
-      if (current()) this.error = messageOf(error)
-      if (current() && isRefusal(error)) await this.#refreshRates(current)
-      throw error
-    } finally {
-      if (current()) await this.#afterSending(current)
-    }
-  }
-
-  /** Whatever stopped a press, its videos that have their task are listed and not offered again. */
-  async #afterSending(current: () => boolean) {
-    const { accepted, missing } = this.queue
-    if (this.pending) this.submitting = false
-    else if (missing && this.kind === 'video') this.count = missing
-    if (accepted.length) await this.generated.load(this.kind, 1)
-    if (current()) this.submitting = false
+    if (catalogue) takeRates(this, catalogue)
   }
 }

@@ -1,7 +1,36 @@
+import { uuid4 } from '@/platform/uuid4'
+import type { PaidItem, QueuedOrder } from '@/services/tasks/PaidQueue'
+import { isCredits } from '@/session/valueChecks'
 import type { GenerationStore } from './GenerationStore'
 import { promptLimit } from './modelRules'
-import type { GenerationTask } from './records'
+import type { GenerationKind, GenerationTask } from './records'
 import { checkReferenceCounts } from './referenceRules'
+
+/** One task of a press: all its images, or one of its videos. */
+export interface GenerationOrder extends QueuedOrder {
+  path: string
+  task: GenerationTask
+}
+
+const submissionPath = (kind: GenerationKind) => `/${kind}/generation/submissions`
+
+/** What a press asks for. Images are one task; videos are a task each, with one draw id and an even share of the price. */
+export function generationOrders(form: GenerationStore, credits: number): GenerationOrder[] {
+  const { count, kind } = form
+  const path = submissionPath(kind)
+  const task = generationTask(form)
+  if (kind === 'image') return [{ path, task, credits }]
+  const drawId = uuid4()
+  const draw = Array.from({ length: count }, (_, drawIndex) => ({ ...task, drawId, drawIndex }))
+  return draw.map((each) => ({ path, task: each, credits: credits / count }))
+}
+
+/** Whether an item that was read from the device can be sent. */
+export function isUsableItem(item: PaidItem<GenerationOrder>) {
+  const { requestId, credits, path, task } = Object(item) as typeof item
+  const known = [submissionPath('image'), submissionPath('video')].includes(path)
+  return known && typeof requestId === 'string' && isCredits(credits) && Boolean(task)
+}
 
 /** The task that the form asks for. */
 export function generationTask(form: GenerationStore): GenerationTask {

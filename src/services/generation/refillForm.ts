@@ -4,7 +4,7 @@ import type { AssetRecord } from '@/session/records'
 import { isId } from '@/session/valueChecks'
 import type { GenerationStore } from './GenerationStore'
 import { maxCount } from './modelRules'
-import type { GenerationTask, PastTask } from './records'
+import type { PastTask } from './records'
 import { imageUrls } from './references'
 
 /** The assets that a task was made with, each once. */
@@ -14,7 +14,8 @@ function assetIdsOf(task: PastTask) {
 }
 
 /** Shows in the form what an unconfirmed submission asked for; its references are not fetched again. */
-export function refillFromPending(form: GenerationStore, tasks: GenerationTask[]) {
+export function refillFromPending(form: GenerationStore) {
+  const tasks = form.pending?.items.map((item) => item.task) ?? []
   const [task] = tasks
   if (typeof task?.prompt !== 'string') return
   const isImage = form.kind === 'image'

@@ -4,7 +4,7 @@ import type { FreeQuota } from '@/session/submission'
 import type { TaskFields } from '@/session/taskQuoteBody'
 import { ERASE, VIDEO_TASKS } from '@/session/taskTypes'
 import { isCredits, isId } from '@/session/valueChecks'
-import { type PaidItem, PaidQueue, type PaidRecord, type QueuedOrder } from './PaidQueue'
+import { PaidQueue, type PaidItem, type QueuedOrder } from './PaidQueue'
 
 /** The service's video limits, by task type as text. */
 export interface VideoLimits {
@@ -83,41 +83,29 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
 
   /** Submits the source videos at their prices, for the total that the user has confirmed. */
   async submit(task: TaskFields, total: number, { assets, quotes, companionSize }: PricedVideos = this) {
-    if (this.busy || this.pending) throw new Error('SUBMIT_UNKNOWN')
     this.checkCount(assets.length, Number(task.taskType))
-    const costs = assets.map(({ id }) => quotes[id]?.cost ?? -1)
-    const sum = costs.reduce((all, cost) => all + cost, 0)
-    if (!costs.every(isCredits) || sum !== total) throw new Error('QUOTE_CHANGED')
-    const orders = assets.map((asset, index) => ({
+    const orders = assets.map((asset) => ({
       asset,
       params: { ...task, assetId: asset.id },
       companionSize,
-      credits: costs[index]!,
+      credits: quotes[asset.id]?.cost ?? NaN,
     }))
-    await this.start(orders)
+    await this.start(orders, total)
   }
 
-  protected isUsable({ items }: PaidRecord<BatchOrder>) {
-    return items.length > 0 && items.every(isBatchItem)
+  protected areUsable(items: PaidItem<BatchOrder>[]) {
+    return items.every(isBatchItem)
+  }
+
+  protected describe({ asset, companionSize, params }: BatchOrder) {
+    const key = videoOrderKey(params, asset.size, companionSize)
+    return { path: '/task/submissions', task: params, key, name: asset.name }
   }
 
   protected override async check({ params }: BatchOrder) {
     if (Number(params.taskType) !== ERASE) return
     const { needPay } = await this.library.api<FreeQuota>('/task/erase/free-quota?stage=submit')
     if (needPay) throw new Error('PAYMENT_NOT_READY')
-  }
-
-  protected send({ params, requestId, credits }: PaidItem<BatchOrder>) {
-    const body = { task: params, requestId, authorizedCredits: credits }
-    return this.library.api('/task/submissions', 'POST', body)
-  }
-
-  protected keyOf({ params, asset, companionSize }: BatchOrder) {
-    return videoOrderKey(params, asset.size, companionSize)
-  }
-
-  protected override nameOf({ asset }: BatchOrder) {
-    return asset.name
   }
 }
 
@@ -127,12 +115,11 @@ function isPlayableVideo({ kind, timeSpan }: AssetRecord) {
 }
 
 function isBatchItem(item: PaidItem<BatchOrder> | null) {
-  if (!item?.asset || !item.params) return false
-  const { asset, credits, params, requestId } = item
+  const { asset, credits, params, requestId } = Object(item) as Partial<PaidItem<BatchOrder>>
   return (
-    isId(asset.id) &&
+    isId(asset?.id) &&
     typeof requestId === 'string' &&
     isCredits(credits) &&
-    VIDEO_TASKS.includes(Number(params.taskType))
+    VIDEO_TASKS.includes(Number(params?.taskType))
   )
 }

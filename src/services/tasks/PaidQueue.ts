@@ -5,6 +5,8 @@ import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import { taskIdOf, type PaidOrder } from '@/session/SentOrders'
+import { draftPlace, StoredOrder } from '@/session/StoredOrder'
+import { isCredits } from '@/session/valueChecks'
 
 /** What is asked for in one task of a submission. */
 export interface QueuedOrder {
@@ -22,7 +24,7 @@ export type PaidItem<Order extends QueuedOrder> = Order & {
   taskId: number
 }
 
-export interface PaidRecord<Order extends QueuedOrder> {
+interface PaidRecord<Order extends QueuedOrder> {
   owner: number
   items: PaidItem<Order>[]
 }
@@ -51,9 +53,9 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
   submitting = false
   /** Why the last run stopped. */
   error = ''
-  readonly #latest = new Latest()
   /** All that the last submission asked for. */
-  #items: PaidItem<Order>[] = []
+  items: PaidItem<Order>[] = []
+  readonly #latest = new Latest()
 
   constructor(
     readonly platform: PlatformAdapter,
@@ -65,17 +67,14 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
 
   /** The draft that holds the record. */
   abstract readonly draftKey: string
-  /** Whether a record of the signed-in user, read from the device, can be taken up. */
-  protected abstract isUsable(record: PaidRecord<Order>): boolean
-  protected abstract send(item: PaidItem<Order>): Promise<unknown>
-  /** The `orderKey` of an order. */
-  protected abstract keyOf(order: Order): string
-  /** What the user knows an item by, where the items differ. */
-  protected nameOf(_order: Order) {
-    return ''
-  }
-  /** Fails when an item may not be sent now. */
-  protected async check(_item: PaidItem<Order>): Promise<void> {}
+  /** Whether the items of a stored submission can be taken up. */
+  protected abstract areUsable(items: PaidItem<Order>[]): boolean
+  /** The task to send and where, the `orderKey`, and the name that the user knows the order by. */
+  protected abstract describe(order: Order): { path: string; task: object; key: string; name: string }
+  /** Fails when an order may not be sent now. */
+  protected async check(_order: Order): Promise<void> {}
+  /** Shows what a run has started. */
+  protected async showStarted(): Promise<void> {}
 
   /** The outcome of a submission is open. */
   get unconfirmed() {
@@ -85,12 +84,7 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
   /** What the service has taken of the last submission; the device knows also what another tab has finished meanwhile. */
   get accepted() {
     const { paid } = this.library
-    return this.#items.filter(({ taskId, requestId }) => taskId || paid.taskOf(requestId))
-  }
-
-  /** How much of the last submission has no task. */
-  get missing() {
-    return this.#items.length - this.accepted.length
+    return this.items.filter(({ taskId, requestId }) => taskId || paid.taskOf(requestId))
   }
 
   /** The record stays on the device for the user's next sign-in. */
@@ -101,19 +95,19 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
     this.error = ''
   }
 
+  /** A test that is true until the session ends. */
+  follow() {
+    return this.#latest.follow()
+  }
+
   /** Takes up the unfinished submission that the device holds, or none. */
   restore() {
-    if (!this.platform.loadDraft) return
-    const owner = this.owner()
-    const record = this.platform.loadDraft(owner, this.draftKey) as PaidRecord<Order> | undefined
-    const own = record?.owner === owner && Array.isArray(record.items) && this.isUsable(record)
-    this.pending = own ? record : undefined
-    if (this.pending) this.#items = this.pending.items
+    this.pending = this.#stored.load()
+    if (this.pending) this.items = this.pending.items
   }
 
   remember() {
-    const { pending } = this
-    if (pending) this.platform.storeDraft?.(pending.owner, this.draftKey, pending)
+    if (this.pending) this.#stored.update(this.pending)
   }
 
   /** Sends what is left of the submission. */
@@ -127,36 +121,37 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
     if (this.busy || !this.pending) return
     await this.#exclusively(async (current) => {
       for (const item of this.pending?.items ?? []) {
-        if (item.started && !item.taskId) item.taskId = await this.#find(item).catch(() => 0)
+        await this.#lookUp(item).catch(() => {})
         if (!current()) return
       }
       this.#finish()
     })
   }
 
-  /** A test that is true until the session ends. */
-  protected follow() {
-    return this.#latest.follow()
-  }
-
-  /** Stores a new submission and sends it. */
-  protected async start(orders: Order[]) {
+  /** Stores a new submission and sends it, for the total that the user has confirmed. */
+  protected async start(orders: Order[], total: number) {
+    if (this.busy || this.pending) throw new Error('SUBMIT_UNKNOWN')
+    const sum = orders.reduce((all, { credits }) => all + credits, 0)
+    if (!orders.every(({ credits }) => isCredits(credits)) || sum !== total) throw new Error('QUOTE_CHANGED')
     this.submitting = true
-    this.#items = []
+    this.items = []
     await this.#exclusively(async (current) => {
       if (this.pending) throw new Error('SUBMIT_UNKNOWN')
-      const items = await this.#begin(orders)
+      const record = { owner: this.owner(), items: await this.#begin(orders) }
       if (!current()) return
-      this.pending = { owner: this.owner(), items }
-      this.#items = this.pending.items
-      try {
-        this.remember()
-      } catch (error) {
-        this.pending = undefined
-        throw error
-      }
+      this.#stored.store(record)
+      this.pending = record
+      this.items = this.pending.items
       await this.#sendAll(current)
     })
+  }
+
+  get #stored() {
+    const owner = this.owner()
+    const isOpen = (record: Partial<PaidRecord<Order>>) =>
+      record.owner === owner && record.items?.length && this.areUsable(record.items)
+    const place = draftPlace(this.platform, owner, this.draftKey)
+    return new StoredOrder<PaidRecord<Order>>(place, isOpen, ({ items }) => items[0]?.requestId)
   }
 
   async #exclusively(work: (current: () => boolean) => Promise<void>) {
@@ -175,20 +170,24 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
       if (current()) this.error = messageOf(error)
       throw error
     } finally {
+      const shown = current() && this.showStarted()
+      // What is in doubt can be looked up at once. Else nothing is asked for anew before the user sees what was started.
+      if (!this.pending) await shown
       if (current()) this.busy = this.submitting = false
+      await shown
     }
   }
 
   /** The orders with their request ids. Fails, once for all, when earlier attempts at some have arrived after all. */
-  async #begin(orders: Order[]) {
-    const { paid } = this.library
+  async #begin(orders: Order[]): Promise<PaidItem<Order>[]> {
     const ids: string[] = []
     let arrived: unknown
     for (const order of orders) {
-      await paid.begin({ key: this.keyOf(order), find: this.library.findTask }, ids).then(
-        (id) => ids.push(id),
-        (error) => (arrived = error),
-      )
+      try {
+        ids.push(await this.library.paid.begin(this.#paid(order), ids))
+      } catch (error) {
+        arrived = error
+      }
     }
     if (arrived) throw arrived
     return orders.map((order, index) => ({ ...order, requestId: ids[index]!, started: false, taskId: 0 }))
@@ -196,60 +195,52 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
 
   /** What is refused holds up nothing else. */
   async #sendAll(current: () => boolean) {
-    if (!current() || !this.pending) return
-    const { items } = this.pending
-    const refused: PaidItem<Order>[] = []
+    const items = this.pending?.items ?? []
     let refusal: unknown
     for (const item of items) {
-      if (item.taskId) continue
-      if (item.started) item.taskId = await this.#find(item)
+      await this.#lookUp(item)
+      if (!item.taskId && current()) await this.check(item)
       if (!current()) return
-      if (!item.taskId) {
-        await this.check(item)
-        if (!current()) return
-        try {
-          this.#mark(item, true)
-          item.taskId = await this.library.paid.send(item.requestId, this.#paid(item), () => {
-            if (current()) this.#mark(item, false)
-          })
-        } catch (error) {
-          if (item.started) throw error
-          refusal = error
-          refused.push(item)
-        }
-        if (!current()) return
+      try {
+        if (!item.taskId) await this.#send(item)
+      } catch (error) {
+        if (item.started) throw error
+        refusal = error
       }
+      if (!current()) return
       this.remember()
     }
     this.#finish()
-    const names = refused.map((item) => this.nameOf(item)).filter(Boolean)
-    if (names.length && refused.length < items.length) throw new PartlyRefused(names, refusal)
-    if (refused.length) throw refusal
+    const refused = items.filter(({ taskId }) => !taskId)
+    const names = refused.map((item) => this.describe(item).name)
+    if (refused.length) throw refused.length < items.length ? new PartlyRefused(names, refusal) : refusal
   }
 
-  #mark(item: PaidItem<Order>, started: boolean) {
-    try {
-      item.started = started
-      this.remember()
-    } catch (error) {
-      // Without room on the device nothing is sent, and what was refused is free all the same.
-      item.started = false
-      if (started) throw error
+  async #send(item: PaidItem<Order>) {
+    item.started = true
+    this.remember()
+    const free = () => (item.started = false)
+    item.taskId = await this.library.paid.send(item.requestId, this.#paid(item), free)
+  }
+
+  /** Learns what an item has started that may have reached the service. */
+  async #lookUp(item: PaidItem<Order>) {
+    const { findTask, paid } = this.library
+    if (item.started && !item.taskId) item.taskId = await paid.ask(item.requestId, findTask)
+  }
+
+  #paid(order: Order): PaidOrder {
+    const { key, path, task } = this.describe(order)
+    const send = async (requestId: string) => {
+      const body = { task, requestId, authorizedCredits: order.credits }
+      return taskIdOf(await this.library.api(path, 'POST', body))
     }
-  }
-
-  #paid(item: PaidItem<Order>): PaidOrder {
-    const send = async () => taskIdOf(await this.send(item))
-    return { key: this.keyOf(item), send, find: this.library.findTask }
-  }
-
-  #find(item: PaidItem<Order>) {
-    return this.library.paid.ask(item.requestId, this.library.findTask)
+    return { key, send, find: this.library.findTask }
   }
 
   #finish() {
     if (!this.pending) return
-    this.platform.removeDraft?.(this.pending.owner, this.draftKey)
+    this.#stored.remove(this.pending)
     this.pending = undefined
     // The tasks exist whatever becomes of this, so its failure is no failure of the submission.
     void Promise.allSettled([this.library.works.search(), this.library.account()])

@@ -5,7 +5,8 @@ import { SWAP_GENERATION_MODEL, SWAP_RESOLUTION } from '@/session/mediaConstrain
 import { readLatest } from '@/session/readLatest'
 import type { AssetRecord, SessionCredential } from '@/session/records'
 import { fileKey, orderKey } from '@/session/SentOrders'
-import { type PaidItem, PaidQueue, type PaidRecord, type QueuedOrder } from './PaidQueue'
+import { isId } from '@/session/valueChecks'
+import { PaidQueue, type PaidItem, type QueuedOrder } from './PaidQueue'
 import { swapPrice } from './swapPrice'
 
 interface SwapTask {
@@ -45,15 +46,10 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
   models: { code: string }[] = []
   rates: Record<string, number> = {}
   loading = false
-  readonly #latestCatalog: Latest
+  readonly #latestCatalog = new Latest()
 
-  constructor(
-    platform: PlatformAdapter,
-    library: AccountLibrary,
-    readonly session: () => SessionCredential,
-  ) {
+  constructor(platform: PlatformAdapter, library: AccountLibrary, session: () => SessionCredential) {
     super(platform, library, () => session().owner)
-    this.#latestCatalog = new Latest(session)
   }
 
   get draftKey() {
@@ -85,12 +81,6 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
     this.mode = chosen
   }
 
-  override clear() {
-    super.clear()
-    this.#latestCatalog.drop()
-    this.loading = false
-  }
-
   /** Learns whether the swap is offered and at what price, and takes up an unfinished submission of the mode. */
   async load() {
     await readLatest(this, this.#latestCatalog, async (current) => {
@@ -117,13 +107,10 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
     prompt: string,
     total: number,
   ) {
-    if (this.busy || this.pending) throw new Error('SUBMIT_UNKNOWN')
     if (videos.length > MAX_VIDEOS) throw new Error('BATCH_LIMIT_EXCEEDED')
-    const prices = videos.map((video) => this.quote(video) ?? NaN)
-    const sum = prices.reduce((all, price) => all + price, 0)
-    if (!videos.length || !(portrait.id > 0) || sum !== total) throw new Error('QUOTE_CHANGED')
+    if (!videos.length || !isId(portrait.id)) throw new Error('QUOTE_CHANGED')
     const { product, title } = MODES[this.mode]
-    const orders = videos.map((video, index) => ({
+    const orders = videos.map((video) => ({
       task: {
         prompt,
         product,
@@ -137,32 +124,25 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
       },
       size: video.size,
       portraitSize: portrait.size,
-      credits: prices[index]!,
+      credits: this.quote(video) ?? NaN,
     }))
-    await this.start(orders)
+    await this.start(orders, total)
   }
 
-  protected isUsable({ items }: PaidRecord<SwapOrder>) {
-    return items.length > 0 && items.length <= MAX_VIDEOS
+  protected areUsable(items: PaidItem<SwapOrder>[]) {
+    return items.length <= MAX_VIDEOS
   }
 
-  protected send({ task, requestId, credits }: PaidItem<SwapOrder>) {
-    const body = { task: { ...task, product: this.#productOf(task) }, requestId, authorizedCredits: credits }
-    return this.library.api('/video/generation/edit/submissions', 'POST', body)
-  }
-
-  protected keyOf({ task, size, portraitSize }: SwapOrder) {
-    const { sourceVideoAssetId, referenceImageAssetIds, name: _, ...options } = task
+  protected describe({ portraitSize, size, task: stored }: SwapOrder) {
+    const task = { ...stored, product: stored.product ?? MODES[this.mode].product }
+    const { sourceVideoAssetId, referenceImageAssetIds, name, ...options } = task
     const files = [fileKey(size, sourceVideoAssetId), fileKey(portraitSize, referenceImageAssetIds)]
-    return orderKey('swap', this.#productOf(task), files, options)
-  }
-
-  protected override nameOf({ task }: SwapOrder) {
-    return task.name.slice(0, task.name.lastIndexOf(' · '))
-  }
-
-  #productOf(task: Pick<SwapTask, 'product'>) {
-    return task.product ?? MODES[this.mode].product
+    return {
+      path: '/video/generation/edit/submissions',
+      task,
+      key: orderKey('swap', task.product, files, options),
+      name: name.slice(0, name.lastIndexOf(' · ')),
+    }
   }
 
   get #rate() {
