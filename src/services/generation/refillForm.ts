@@ -1,6 +1,5 @@
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { isRefusal } from '@/session/isRefusal'
-import type { AssetRecord } from '@/session/records'
 import { isId } from '@/session/valueChecks'
 import type { GenerationStore } from './GenerationStore'
 import { maxCount } from './modelRules'
@@ -15,19 +14,9 @@ function assetIdsOf(task: PastTask) {
 
 /** Shows in the form what an unconfirmed submission asked for; its references are not fetched again. */
 export function refillFromPending(form: GenerationStore) {
-  const tasks = form.pending?.items.map((item) => item.task) ?? []
-  const [task] = tasks
-  if (typeof task?.prompt !== 'string') return
-  const isImage = form.kind === 'image'
-  form.prompt = task.prompt
-  form.selectModel(task.genModel)
-  form.mode = task.genMode ?? (isImage ? 1 : 0)
-  if (form.resolutions.includes(task.resolution)) form.resolution = task.resolution
-  if (Number.isFinite(task.duration)) form.duration = task.duration!
-  // "adaptive" is no ratio to choose: kept, it would make every other mode invalid.
-  if (form.ratios.includes(task.aspectRatio ?? '')) form.aspectRatio = task.aspectRatio!
-  form.count = isImage ? (task.imageCount ?? 1) : tasks.length
-  form.referenceMode = referenceModeOf(task)
+  const { items = [] } = form.pending ?? {}
+  const task = items[0]?.task
+  if (typeof task?.prompt === 'string') refill(form, task, items.length)
 }
 
 /** Puts an earlier generation back into the form, unless the user changes the form meanwhile. */
@@ -41,7 +30,11 @@ export async function reuse(form: GenerationStore, task: PastTask) {
     return { assets, urls: await imageUrls(library, assets) }
   })
   if (!found || JSON.stringify(form.payload()) !== before) return
-  refillFromRecord(form, task, found.assets)
+  const assetOf = (wanted?: number | null) => found.assets.find(({ id }) => id === wanted)
+  refill(form, task, 1)
+  form.firstFrame = assetOf(task.refImageAssetId)
+  form.lastFrame = assetOf(task.endFrameAssetId)
+  form.references = referenceIdsOf(task).flatMap((id) => assetOf(id) ?? [])
   form.urls = found.urls
 }
 
@@ -55,27 +48,21 @@ async function stillThere(library: AccountLibrary, id: number) {
   }
 }
 
-function refillFromRecord(form: GenerationStore, task: PastTask, assets: AssetRecord[]) {
+/** Fills in all but the references, as far as it is still on offer. */
+function refill(form: GenerationStore, task: PastTask, videos: number) {
   const isImage = form.kind === 'image'
-  const asset = (id?: number | null) => assets.find((candidate) => candidate.id === id)
   form.mode = isImage ? 1 : (task.genMode ?? (assetIdsOf(task).length ? 1 : 0))
   form.selectModel(task.genModel)
   form.prompt = task.prompt
   if (form.resolutions.includes(task.resolution)) form.chooseResolution(task.resolution)
   if (task.duration && form.durations.includes(task.duration)) form.duration = task.duration
+  // "adaptive" is no ratio to choose: kept, it would make every other mode invalid.
   if (task.aspectRatio && form.ratios.includes(task.aspectRatio)) form.aspectRatio = task.aspectRatio
-  form.count = isImage ? Math.min(Math.max(1, task.imageCount ?? 1), maxCount(form)) : 1
+  form.count = isImage ? Math.min(Math.max(1, task.imageCount ?? 1), maxCount(form)) : videos
   form.referencePolicy = task.referencePolicy ?? 'reference'
-  form.referenceMode = referenceModeOf(task)
-  form.firstFrame = asset(task.refImageAssetId)
-  form.lastFrame = asset(task.endFrameAssetId)
-  form.references = referenceIdsOf(task).flatMap((id) => asset(id) ?? [])
+  form.referenceMode = task.referenceAssetIds?.length ? 'omni' : 'first_last'
 }
 
 function referenceIdsOf(task: PastTask) {
   return task.referenceAssetIds ?? task.elementImageAssetIds ?? []
-}
-
-function referenceModeOf({ referenceAssetIds }: PastTask) {
-  return Array.isArray(referenceAssetIds) && referenceAssetIds.length ? 'omni' : 'first_last'
 }
