@@ -1,6 +1,5 @@
 import type { GenerationRecord } from '@/services/generation/records'
-import type { ToolEntry } from '@/session/catalog'
-import type { AssetRecord } from '@/session/records'
+import { IMAGE_GENERATION, VIDEO_GENERATION } from '@/session/taskTypes'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
 
@@ -16,8 +15,19 @@ export class Generation extends Feature {
       due: () => this.#store.history.some(({ status }) => status === 0),
       tick: () => this.#store.loadHistory(),
     },
-    openTool: (tool) => this.#open(tool),
-    useAssets: (assets) => this.#use(assets),
+    openTool: ({ key }) => {
+      // A form that uploads or sends stays as it is, and each of its tiles leads back to it.
+      if (!this.#working) this.#store.switchKind(key === 'image' ? 'image' : 'video')
+      this.app.navigation.go('generation')
+    },
+    useAssets: (assets) => {
+      const store = this.#store
+      if (this.#working) throw new Error('BUSY')
+      const mixed = assets.length > 1 || assets.some(({ kind }) => kind !== 'image')
+      store.setMode(1)
+      store.referenceMode = mixed ? 'omni' : 'first_last'
+      store.addReferences(assets, mixed && store.kind === 'video' ? 'references' : 'first')
+    },
   }
 
   get #store() {
@@ -28,31 +38,15 @@ export class Generation extends Feature {
     return this.#store.busy || this.#store.media.locked
   }
 
-  saveGenerationImage = (url: string, fileName: string) =>
-    this.app.runner.runAction(() => {
-      const { platform } = this.app
-      if (!platform.saveImage) throw new Error('IMAGE_EXPORT_UNAVAILABLE')
-      return platform.saveImage(url, fileName)
-    }, 'saved')
+  saveGenerationImage = (url: string, name: string) =>
+    this.app.runner.runAction(
+      () => this.app.works.save({ taskType: IMAGE_GENERATION }, { url, name }),
+      'saved',
+    )
 
   saveGenerationVideo = ({ taskId }: GenerationRecord) =>
     this.app.runner.runAction(async () => {
-      const { url, name } = await this.app.models.library.result(taskId)
-      await this.app.platform.saveVideo(url, name)
+      const result = await this.app.models.library.result(taskId)
+      await this.app.works.save({ taskType: VIDEO_GENERATION }, result)
     }, 'saved')
-
-  #open(tool: ToolEntry) {
-    // A form that uploads or sends stays as it is, and each of its tiles leads back to it.
-    if (!this.#working) this.#store.switchKind(tool.key === 'image' ? 'image' : 'video')
-    this.app.navigation.go('generation')
-  }
-
-  #use(assets: AssetRecord[]) {
-    const store = this.#store
-    if (this.#working) throw new Error('BUSY')
-    const mixed = assets.length > 1 || assets.some(({ kind }) => kind !== 'image')
-    store.setMode(1)
-    store.referenceMode = mixed ? 'omni' : 'first_last'
-    return store.addReferences(assets, mixed && store.kind === 'video' ? 'references' : 'first')
-  }
 }

@@ -80,7 +80,7 @@ export class Works extends Feature {
   }
 
   /** Saves a result where the phone keeps such files. */
-  async save({ taskType }: WorkRecord, { url, name }: { url: string; name: string }) {
+  async save({ taskType }: Pick<WorkRecord, 'taskType'>, { url, name }: { url: string; name: string }) {
     const { platform, t } = this.app
     if (isAudioTaskType(taskType)) {
       if (!platform.exportAudio) throw new Error(t('exportAudioPending'))
