@@ -13,7 +13,7 @@ export class Runner {
   /** Runs an action of the user. It never fails itself, so callers go on after a failure. */
   async runAction(action: () => unknown, successKey = '') {
     const { state } = this.app
-    const stayed = this.#stay()
+    const stayed = this.stay()
     state.notice = ''
     try {
       await action()
@@ -28,12 +28,20 @@ export class Runner {
   /** Runs a load that nobody asked for: it reports its failure, but never takes a notice away that is being read. */
   async background(load: () => Promise<unknown>) {
     const { state } = this.app
-    const stayed = this.#stay()
+    const stayed = this.stay()
     try {
       await load()
     } catch (error) {
       if (stayed() && !state.notice) state.notice = this.errorText(error)
     }
+  }
+
+  /** A test that is true while the same user is on the same page, so that a failure still concerns them. */
+  stay() {
+    const { models, state } = this.app
+    const { page } = state
+    const { sessionRevision } = models.flow
+    return () => state.page === page && models.flow.sessionRevision === sessionRevision
   }
 
   errorText(error: unknown) {
@@ -53,13 +61,5 @@ export class Runner {
 
   stop() {
     clearTimeout(this.#timer)
-  }
-
-  /** A test that is true while the same user is on the same page, so that a failure still concerns them. */
-  #stay() {
-    const { models, state } = this.app
-    const { page } = state
-    const { sessionRevision } = models.flow
-    return () => state.page === page && models.flow.sessionRevision === sessionRevision
   }
 }

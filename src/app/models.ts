@@ -6,7 +6,6 @@ import { DeveloperStore } from '@/services/account/DeveloperStore'
 import { PurchaseStore } from '@/services/account/PurchaseStore'
 import { AgentSession } from '@/services/agent/AgentSession'
 import { SupportChat } from '@/services/agent/SupportChat'
-import { avatarFlow } from '@/services/avatar/avatarFlow'
 import { AvatarStore } from '@/services/avatar/AvatarStore'
 import { CanvasModel } from '@/services/canvas/CanvasModel'
 import { CastModel } from '@/services/editor/cast/CastModel'
@@ -33,9 +32,8 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
   const platform: PlatformAdapter = { ...device, request: guard.request }
   const flow: SessionFlow = new SessionFlow(platform)
   const library = new AccountLibrary(platform, session)
-  const avatarSignature = (): string => avatarSpeech.signature()
-  const avatar = new AvatarStore(platform, library, session, avatarSignature)
-  const avatarSpeech = new SpeechDraft(avatarFlow(avatar, owner, avatarSignature), library)
+  const avatar = new AvatarStore(platform, library, session, (): string => avatarSpeech.signature())
+  const avatarSpeech = new SpeechDraft(avatar, library)
   const collections = new CollectionsStore(library)
 
   const features = {

@@ -46,7 +46,7 @@ sweepFaults({
       service.fault({ method: 'POST', path: '/task/text-dubbing/submissions', effect: 'refuse' })
       await avatarTool.resumeAvatarAudio()
       service.clearFaults()
-      if (models.avatar.speech.order.mayGiveUp) models.avatar.speech.giveUp()
+      if (models.avatar.speech.mayGiveUp) models.avatar.speech.giveUp()
     },
   },
 })
@@ -145,7 +145,7 @@ test('speech that failed frees the form, and speech whose task is gone can be cl
   finishTasks(user)
   await library.api(`/task/${avatar.speech.pending!.taskId}`, 'DELETE')
   await ignoring(avatar.refreshSpeech())
-  expect(avatar.speech.lost).toBe(true)
+  expect(avatar.speechLost).toBe(true)
   avatar.speech.drop()
   await avatarTool.load()
   expect([avatar.locked, models.avatarSpeech.ready]).toEqual([false, true])

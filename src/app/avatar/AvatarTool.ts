@@ -48,7 +48,7 @@ export class AvatarTool extends Feature {
     if (pending) await avatarSpeech.refill(pending.input)
     await avatarSpeech.open()
     // Speech that was finished while the user was elsewhere need not wait for the next poll.
-    if (pending?.taskId) await runner.background(() => this.#followSpeech())
+    await runner.background(() => this.#followSpeech())
     runner.schedule()
   }
 
@@ -85,7 +85,7 @@ export class AvatarTool extends Feature {
         if (state.page === 'avatar') state.notice = ''
       }
       // A task that is gone has its card, which need not be repeated every few seconds.
-      if (!avatar.speech.lost) throw error
+      if (!avatar.speechLost) throw error
     }
   }
 

@@ -41,7 +41,7 @@ export class SpeechTool extends Feature {
 
     openTool: async () => {
       if (!this.app.tools.freeWorkbench()) return
-      this.#show()
+      this.app.navigation.go('speech')
       if (this.app.requireSignIn()) await this.app.models.speech.open()
     },
 
@@ -90,11 +90,10 @@ export class SpeechTool extends Feature {
     state.submitConfirm = models.speech.ready
   }
 
-  confirmSubmit = async () => {
-    const { models, state } = this.app
-    const { flow, speech } = models
-    state.submitConfirm = false
-    if (!flow.busy) await this.#pay(() => speech.submit(speech.quote?.credits ?? -1))
+  confirmSubmit = () => {
+    const { speech } = this.app.models
+    this.app.state.submitConfirm = false
+    return this.#pay(() => speech.submit(speech.quote?.credits ?? -1))
   }
 
   /** Finds the task of the last submission and shows it, or offers to send the submission again. */
@@ -102,57 +101,50 @@ export class SpeechTool extends Feature {
     this.app.runner.runAction(async () => {
       const { models, runner, state } = this.app
       const { flow } = models
-      const { page } = state
-      const { owner } = flow
-      const left = () => state.page !== page || flow.owner !== owner
+      const stayed = runner.stay()
       this.state.speechSettingsOpen = false
       try {
         const quote = flow.submissionUnknown ? await flow.prepareSpeechRetry() : await flow.refresh()
-        if (left()) return
+        if (!stayed()) return
         if (!quote) return await Promise.all([this.#openTask(), this.#loadPaid()])
         this.#showPending()
         this.state.speechRetryCredits = quote.credits
         this.state.speechRetryOpen = true
       } catch (error) {
-        if (left()) return
+        if (!stayed()) return
         if (!flow.submissionUnknown) throw error
         this.#showPending()
         state.notice = runner.errorText(error)
       }
     })
 
-  retrySpeechSubmit = async () => {
-    const { flow } = this.app.models
+  retrySpeechSubmit = () => {
     this.state.speechRetryOpen = false
-    if (!flow.busy) await this.#pay(() => flow.retrySpeechSubmission(this.state.speechRetryCredits))
+    return this.#pay(() => this.app.models.flow.retrySpeechSubmission(this.state.speechRetryCredits))
   }
 
   /** Gives up a submission that the service does not know; its script stays in the draft. */
-  giveUp = () =>
-    this.app.runner.runAction(async () => {
-      this.app.models.flow.giveUpSubmission()
+  giveUp = () => this.#unlock(() => this.app.models.flow.giveUpSubmission())
+
+  newSpeechDraft = () => this.#unlock(() => this.app.models.flow.startDraft())
+
+  #unlock(free: () => void) {
+    return this.app.runner.runAction(async () => {
+      free()
       await this.app.models.speech.estimate()
     })
-
-  newSpeechDraft = () =>
-    this.app.runner.runAction(async () => {
-      this.app.models.flow.startDraft()
-      await this.app.models.speech.estimate()
-    })
-
-  #show() {
-    this.app.navigation.go('speech')
   }
 
   /** The locked draft shows what is waiting, and still holds it when the service refuses it. */
   #showPending() {
     const { flow, speech } = this.app.models
-    this.#show()
+    this.app.navigation.go('speech')
     if (flow.pendingSpeechSubmission) void speech.refill(flow.pendingSpeechSubmission)
   }
 
   async #pay(send: () => Promise<void>) {
     const { models, runner, state } = this.app
+    if (models.flow.busy) return
     await runner.runAction(async () => {
       try {
         await send()

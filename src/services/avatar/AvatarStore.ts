@@ -1,25 +1,27 @@
 import type { PlatformAdapter } from '@/platform/types'
+import type { SpeechFlow } from '@/services/speech/SpeechDraft'
 import { MediaImport } from '@/services/tasks/MediaImport'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Choices } from '@/session/Choices'
 import { MEGABYTE } from '@/session/format'
+import { isRefusal } from '@/session/isRefusal'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { SpeechInput } from '@/session/pendingSpeech'
 import { readLatest } from '@/session/readLatest'
-import type { AssetRecord, SessionCredential } from '@/session/records'
+import type { AssetRecord, SessionCredential, WorkRecord } from '@/session/records'
+import { WorkFailure } from '@/session/WorkFailure'
+import { avatarSpeechOrder, avatarVideoOrder } from './avatarOrders'
 import type { AvatarConfig, AvatarInput, AvatarQuote } from './avatarRecords'
 import { checkImage, imageShape, nearestRatio } from './avatarRules'
-import { AvatarSpeechTask } from './AvatarSpeechTask'
-import { avatarVideoOrder } from './avatarVideoOrder'
 
 export type AvatarMedia = 'image' | 'audio'
 
 const PROMPT_KEY = 'avatar-prompt'
 
 /** A talking video in the making: a character image, one piece of speech, and the price of the two. */
-export class AvatarStore extends Model {
+export class AvatarStore extends Model implements SpeechFlow {
   config: AvatarConfig | undefined = undefined
   /** The speech is generated from a script, or is a sound of the user's. */
   mode: 'text' | 'audio' = 'text'
@@ -28,6 +30,9 @@ export class AvatarStore extends Model {
   image: AssetRecord | undefined = undefined
   imageUrl = ''
   audio: AssetRecord | undefined = undefined
+  /** The last speech that was made, and the signature of the draft that it was made from. */
+  generatedAudio: AssetRecord | undefined = undefined
+  speechFingerprint = ''
   ratio = '3:4'
   /** The user picked the ratio, so it no longer follows the image. */
   ratioChosen = false
@@ -36,12 +41,12 @@ export class AvatarStore extends Model {
   quotedInput = ''
   loading = false
   quoting = false
-  /** Why the last load, quote or submission failed. */
+  /** Why the last load or quote failed. */
   error = ''
   /** The picture and the sound that are on their way. */
   readonly choices = new Choices()
   readonly media: MediaImport
-  readonly speech: AvatarSpeechTask
+  readonly speech: ReturnType<typeof avatarSpeechOrder>
   readonly video: ReturnType<typeof avatarVideoOrder>
   readonly #latestLoad = new Latest()
   readonly #latestQuote = new Latest()
@@ -54,8 +59,12 @@ export class AvatarStore extends Model {
   ) {
     super()
     this.media = new MediaImport(platform, library)
-    this.speech = new AvatarSpeechTask(library)
+    this.speech = avatarSpeechOrder(library)
     this.video = avatarVideoOrder(library)
+  }
+
+  get owner() {
+    return this.session().owner
   }
 
   /** Something is being sent. */
@@ -67,10 +76,20 @@ export class AvatarStore extends Model {
     return this.busy || Boolean(this.video.pending ?? this.speech.pending)
   }
 
+  /** Holds back the next speech until this one is settled. */
+  get recovery() {
+    return this.speech.pending && { submitStarted: true }
+  }
+
+  /** The service refused to tell of the speech or to hand out its sound, so waiting may lead nowhere. */
+  get speechLost() {
+    return Boolean(this.speech.pending?.taskId) && this.speech.mayGiveUp
+  }
+
   /** Generated speech counts only while script, voice and settings are those that it was made from. */
   get effectiveAudio() {
     if (this.mode === 'audio') return this.audio
-    return this.speech.fingerprint === this.speechSignature() ? this.speech.audio : undefined
+    return this.speechFingerprint === this.speechSignature() ? this.generatedAudio : undefined
   }
 
   get input(): AvatarInput {
@@ -112,18 +131,18 @@ export class AvatarStore extends Model {
       this.#fitRatio()
       await this.restore()
       // What was chosen before the configuration was here has no price yet.
-      if (!this.currentQuote && !this.quoting && !this.video.pending) await this.prepareQuote()
+      await this.ensureQuote()
     })
   }
 
   /** Takes up the stored instruction and open submissions; the form then shows what awaits its confirmation. */
   async restore() {
-    const { owner } = this.session()
+    const { owner } = this
     if (!owner) return
     // An instruction that was typed before signing in, or found no room on the phone, is the newer one.
     if (this.prompt) this.rememberPrompt()
     else this.#loadPrompt(owner)
-    this.speech.order.restore()
+    this.speech.restore()
     this.video.restore()
     if (this.speech.pending) this.mode = 'text'
     await this.#showPendingVideo()
@@ -144,7 +163,9 @@ export class AvatarStore extends Model {
 
   async clearImage() {
     if (this.locked) return
-    this.#empty('image')
+    this.choices.drop('image')
+    this.image = undefined
+    this.imageUrl = ''
     await this.prepareQuote()
   }
 
@@ -173,9 +194,9 @@ export class AvatarStore extends Model {
   }
 
   rememberPrompt() {
-    const { owner } = this.session()
+    const { owner, prompt, promptMode: mode } = this
     try {
-      if (owner) this.platform.storeDraft?.(owner, PROMPT_KEY, { prompt: this.prompt, mode: this.promptMode })
+      if (owner) this.platform.storeDraft?.(owner, PROMPT_KEY, { prompt, mode })
     } catch {
       // Without room on the phone the instruction lasts as long as the screen.
     }
@@ -187,40 +208,63 @@ export class AvatarStore extends Model {
   }
 
   async prepareQuote() {
-    const turn = this.#latestQuote.begin()
+    const current = this.#latestQuote.begin()
     const { input } = this
-    const inputText = JSON.stringify(input)
     this.quote = undefined
+    this.quotedInput = JSON.stringify(input)
     this.error = ''
     this.quoting = Boolean(this.config?.enabled && input.imageAssetId && input.audioAssetId)
     if (!this.quoting) return
     try {
       const quote = await this.library.api<AvatarQuote>('/avatar/quote', 'POST', input)
-      if (!turn() || inputText !== JSON.stringify(this.input)) return
-      this.quote = quote
-      this.quotedInput = inputText
+      if (current()) this.quote = quote
     } catch (error) {
-      if (turn()) this.error = messageOf(error)
+      if (current()) this.error = messageOf(error)
     } finally {
-      if (turn()) this.quoting = false
+      if (current()) this.quoting = false
     }
   }
 
-  async submitSpeech(input: SpeechInput, credits: number, fingerprint: string) {
-    this.error = ''
-    await this.speech.submit(input, credits, fingerprint)
+  /** Asks for the price of a form that has none, unless that is under way. */
+  async ensureQuote() {
+    if (!this.currentQuote && !this.quoting && !this.video.pending) await this.prepareQuote()
+  }
+
+  async submitSpeech(input: SpeechInput, credits: number) {
+    const speech = { owner: this.owner, input, credits, taskId: 0, fingerprint: this.speechSignature() }
+    // The very same speech that exists since an earlier attempt is simply used.
+    const taskId = await this.speech.submit((requestId) => ({ ...speech, requestId }), false)
+    this.speech.update({ taskId })
     await this.refreshSpeech()
   }
 
   /** Sends or finds the pending speech, and asks how far it is. */
   async sendAudio() {
-    this.error = ''
-    await this.speech.sendAgain()
+    const { busy, pending } = this.speech
+    if (pending && !pending.taskId && !busy) this.speech.update({ taskId: await this.speech.sendAgain() })
     await this.refreshSpeech()
   }
 
+  /** Asks how far the speech is, and takes its sound once there is one. */
   async refreshSpeech() {
-    if (await this.speech.follow()) await this.prepareQuote()
+    const { pending } = this.speech
+    if (!pending?.taskId) return
+    const current = this.speech.follow()
+    try {
+      const task = await this.library.api<WorkRecord>(`/task/${pending.taskId}`)
+      const audio = current() && task.status === 1 ? await this.#soundOf(pending.taskId) : undefined
+      if (!current()) return
+      this.speech.mayGiveUp = false
+      if (task.status === 0) return
+      this.speech.drop()
+      if (!audio) throw new WorkFailure(task, 'SPEECH_FAILED')
+      this.generatedAudio = audio
+      this.speechFingerprint = pending.fingerprint
+    } catch (error) {
+      if (current() && isRefusal(error)) this.speech.mayGiveUp = true
+      throw error
+    }
+    await this.prepareQuote()
   }
 
   /** Pays for the video and gives the id of its task. */
@@ -232,17 +276,13 @@ export class AvatarStore extends Model {
       throw new Error('SUBMIT_UNKNOWN')
     }
     const prompt = this.promptMode === 'custom' && this.prompt.trim()
-    const { owner } = this.session()
     const { credits: maxAuthorizedCredits } = this.quote
-    const video = { owner, ...this.input, ...(prompt && { prompt }), maxAuthorizedCredits }
+    const video = { owner: this.owner, ...this.input, ...(prompt && { prompt }), maxAuthorizedCredits }
     return this.#settle(await this.video.submit((idempotencyKey) => ({ ...video, idempotencyKey })))
   }
 
   async sendPending() {
-    const taskId = await this.#settle(await this.video.sendAgain())
-    // Since a reload the form holds what was sent, but not its price.
-    if (!this.currentQuote) void this.prepareQuote()
-    return taskId
+    return this.#settle(await this.video.sendAgain())
   }
 
   /** Gives up a video that could not be sent again either; gives its task when another tab has got one meanwhile. */
@@ -259,14 +299,10 @@ export class AvatarStore extends Model {
     this.choices.clear()
     for (const part of [this.media, this.speech, this.video]) part.clear()
     this.promptMode = 'default'
-    this.prompt = ''
-    this.image = undefined
-    this.imageUrl = ''
-    this.audio = undefined
+    this.prompt = this.imageUrl = this.speechFingerprint = this.error = ''
+    this.image = this.audio = this.generatedAudio = undefined
     this.quote = undefined
-    this.loading = false
-    this.quoting = false
-    this.error = ''
+    this.loading = this.quoting = false
   }
 
   /** The form stays locked until the video can be shown; it is paid whether or not the new balance can be read. */
@@ -275,6 +311,8 @@ export class AvatarStore extends Model {
     await this.library.account().catch(() => undefined)
     if (!current()) throw new Error('SESSION_CHANGED')
     this.video.drop()
+    // Since a reload the form holds what was sent, but not its price.
+    void this.ensureQuote()
     return taskId
   }
 
@@ -299,26 +337,22 @@ export class AvatarStore extends Model {
     Object.assign(this, { image, imageUrl, audio, mode: 'audio', ratio: pending.aspectRatio })
   }
 
-  #empty(kind: AvatarMedia) {
-    this.choices.drop(kind)
-    if (kind === 'image') Object.assign(this, { image: undefined, imageUrl: '' })
-    else Object.assign(this, { audio: undefined, mode: 'audio' })
-  }
-
   /** Empties a place until its new picture, with the address that shows it, or its new sound has arrived. */
   async #fill(kind: AvatarMedia, load: () => Promise<AssetRecord>) {
     if (this.video.pending || this.speech.busy) throw new Error('BUSY')
-    this.#empty(kind)
+    this[kind] = undefined
+    if (kind === 'image') this.imageUrl = ''
+    else this.mode = 'audio'
     const chosen = await this.choices.fetch(kind, async () => {
       const asset = await load()
       return { asset, url: kind === 'image' ? await this.#addressOf(asset) : '' }
     })
     if (!chosen) return
+    this[kind] = chosen.asset
     if (kind === 'image') {
-      this.image = chosen.asset
       this.imageUrl = chosen.url
       this.#fitRatio()
-    } else this.audio = chosen.asset
+    }
     await this.prepareQuote()
   }
 
@@ -331,6 +365,10 @@ export class AvatarStore extends Model {
   #check(kind: AvatarMedia, file: { format: string; size: number }) {
     if (kind === 'image') checkImage(file)
     else if (file.size > this.maxAudioSizeMB * MEGABYTE) throw new Error('INVALID_AUDIO')
+  }
+
+  async #soundOf(taskId: number) {
+    return this.library.asset(await this.library.api<number>(`/task/${taskId}/to-asset`, 'POST'))
   }
 
   async #addressOf({ originalFileS3Id }: AssetRecord) {

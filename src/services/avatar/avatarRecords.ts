@@ -48,16 +48,3 @@ export interface AvatarSpeechSubmission {
   /** The speech draft's signature when it was submitted. */
   fingerprint: string
 }
-
-export function isVideoSubmission(record: Partial<AvatarSubmission>): record is AvatarSubmission {
-  const { imageAssetId, audioAssetId, maxAuthorizedCredits, idempotencyKey } = record
-  return [imageAssetId, audioAssetId, maxAuthorizedCredits].every(Number.isInteger) && isKey(idempotencyKey)
-}
-
-export function isSpeechSubmission(
-  record: Partial<AvatarSpeechSubmission>,
-): record is AvatarSpeechSubmission {
-  return isKey(record.requestId) && Number.isInteger(record.credits) && typeof record.input?.text === 'string'
-}
-
-const isKey = (value: unknown) => typeof value === 'string' && value !== ''

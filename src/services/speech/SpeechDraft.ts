@@ -1,4 +1,3 @@
-import type { SubmissionRecovery } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Choices } from '@/session/Choices'
 import { Latest } from '@/session/Latest'
@@ -33,7 +32,7 @@ import { VoicePages, type VoiceSource } from './VoicePages'
 export interface SpeechFlow {
   readonly owner: number
   readonly busy: boolean
-  readonly recovery: SubmissionRecovery | undefined
+  readonly recovery: { submitStarted: boolean } | undefined
   submitSpeech(input: SpeechInput, credits: number): Promise<void>
 }
 
@@ -234,7 +233,7 @@ export class SpeechDraft extends Model implements SpeechContent {
     this.invalidate()
     if (!this.valid || !this.flow.owner) return
     const current = this.#latest.follow()
-    const signature = this.signature()
+    this.quoteKey = this.signature()
     this.quoting = true
     try {
       const quote = await this.library.api<SpeechQuote | null>(
@@ -242,10 +241,10 @@ export class SpeechDraft extends Model implements SpeechContent {
         'POST',
         this.payload(),
       )
-      if (!current() || signature !== this.signature()) return
-      if (!isQuote(quote)) throw new Error('QUOTE_CHANGED')
+      if (!current()) return
+      if (!quote || !isCredits(quote.credits) || !Number.isFinite(quote.availableCredits))
+        throw new Error('QUOTE_CHANGED')
       this.quote = quote
-      this.quoteKey = signature
     } catch (error) {
       if (current()) this.error = messageOf(error)
     } finally {
@@ -294,8 +293,4 @@ export class SpeechDraft extends Model implements SpeechContent {
       this.error = messageOf(error)
     }
   }
-}
-
-function isQuote(quote: SpeechQuote | null): quote is SpeechQuote {
-  return !!quote && isCredits(quote.credits) && Number.isFinite(quote.availableCredits)
 }
