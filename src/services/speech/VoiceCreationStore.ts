@@ -1,12 +1,14 @@
 import { releaseMedia } from '@/platform/mediaFiles'
-import type { PickedMedia, RecordingGrade, RecordingHandle } from '@/platform/types'
+import type { PickedMedia, RecordingGrade, RecordingHandle, TransferHandle } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
-import { isUserCancelled } from '@/session/isUserCancelled'
+import { isUserCancelled, USER_CANCELLED } from '@/session/isUserCancelled'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { AssetRecord } from '@/session/records'
-import { isNewVoiceName, RECORDED_FORMATS, validateAudio } from './cloneRules'
+import { uploadFile } from '@/session/uploadFile'
+import { whileBusy } from '@/session/writeAlone'
+import { CLONE_FORMATS, isNewVoiceName, RECORDED_FORMATS, uploadKind, validateAudio } from './cloneRules'
 import {
   designCandidates,
   expandedDescription,
@@ -16,9 +18,10 @@ import {
   type DesignGender,
   type VoiceDesignCandidate,
 } from './voiceDesign'
-import { VoiceSubmission, type CloneOrder } from './VoiceSubmission'
+import { VoiceSubmission } from './VoiceSubmission'
 
 type CreationMode = 'clone' | 'design'
+type AudioSource = 'upload' | 'library' | 'record'
 
 export interface VoiceCloneStatus {
   status: number
@@ -44,7 +47,7 @@ export class VoiceCreationStore extends Model {
   agreed = false
   /** The clip to clone; one from the library has no path. */
   audio: PickedMedia | null = null
-  audioSource: CloneOrder['audioSource'] = 'upload'
+  audioSource: AudioSource = 'upload'
   /** 0 while the clip is not uploaded. */
   audioFileId = 0
   precheck: RecordingGrade | null = null
@@ -73,6 +76,7 @@ export class VoiceCreationStore extends Model {
 
   readonly #wizard = new Latest()
   #recordingTask: RecordingHandle | undefined
+  #transfer: TransferHandle | undefined
   /** The recordings and picks on the device, refused ones too; a replaced one may still be on its way to the service. */
   readonly #files: string[] = []
 
@@ -109,9 +113,6 @@ export class VoiceCreationStore extends Model {
       const { platform } = this.library
       if (!platform.chooseFiles) throw new Error('FILE_PICKER_UNAVAILABLE')
       const [file] = await platform.chooseFiles('all', 1)
-      if (file) this.#files.push(file.path)
-      if (!current()) return
-      validateAudio(file)
       await this.#takeClip(file, 'upload', current)
     })
   }
@@ -139,10 +140,7 @@ export class VoiceCreationStore extends Model {
       this.#recordingTask = platform.recordAudio(() => {
         if (current()) this.recordStartedAt = Date.now()
       })
-      const clip = await this.#recordingTask.done
-      this.#files.push(clip.path)
-      validateAudio(clip, RECORDED_FORMATS)
-      await this.#takeClip(clip, 'record', current)
+      await this.#takeClip(await this.#recordingTask.done, 'record', current)
     } catch (error) {
       if (current() && messageOf(error) !== 'RECORDING_CANCELLED') this.error = messageOf(error)
     } finally {
@@ -166,17 +164,15 @@ export class VoiceCreationStore extends Model {
       if (!current()) return
       const audioS3Id = audioFileId || (await this.#upload(clip, current))
       if (!current()) return
-      const order = {
-        name: name.trim(),
-        remark: description || undefined,
-        audioS3Id,
-        format: clip.format,
-        audioSource,
+      const { format } = clip
+      const order = { name: name.trim(), remark: description || undefined, audioS3Id, format, audioSource }
+      const clone = async () => {
+        const path = '/user/timbre/info/saveUpdate'
+        const id = await this.library.api<string | number | null>(path, 'POST', order)
+        if (!id) throw new Error('CLONE_SUBMISSION_UNKNOWN')
+        return String(id)
       }
-      const id = await this.submission
-        .send({ audioS3Id }, () => this.#orderClone(order), current)
-        .catch(this.#countLateVoice)
-      await this.#follow(id)
+      await this.#follow(await this.submission.send({ audioS3Id }, clone, current))
     })
   }
 
@@ -238,7 +234,7 @@ export class VoiceCreationStore extends Model {
       await this.quota('submit')
       this.#sentCandidate = selected.generatedVoiceId
       const save = () => saveCandidate(this.library, selected, name, description)
-      await this.designSubmission.send({ designName: name.trim() }, save, current).catch(this.#countLateVoice)
+      await this.designSubmission.send({ designName: name.trim() }, save, current)
       await this.#reloadSlots()
     })
   }
@@ -253,6 +249,7 @@ export class VoiceCreationStore extends Model {
   clear() {
     this.stopRecording()
     this.#wizard.drop()
+    this.#transfer?.cancel()
     this.submission.clear()
     this.designSubmission.clear()
     for (const path of this.#files.splice(0)) void releaseMedia(path)
@@ -267,19 +264,20 @@ export class VoiceCreationStore extends Model {
   async #action(body: (current: () => boolean) => Promise<void>) {
     if (this.busy) throw new Error('BUSY')
     const current = this.#wizard.follow()
-    this.busy = true
     this.error = ''
     try {
-      await body(current)
+      await whileBusy(this, current, body)
     } catch (error) {
       if (current() && !isUserCancelled(error)) this.error = messageOf(error)
+      // An earlier voice that has turned up has taken a slot.
+      if (messageOf(error) === 'CLONE_ARRIVED_LATE') await this.#reloadSlots()
       throw error
-    } finally {
-      if (current()) this.busy = false
     }
   }
 
-  async #takeClip(clip: PickedMedia, source: CloneOrder['audioSource'], current: () => boolean) {
+  async #takeClip(clip: PickedMedia | undefined, source: AudioSource, current: () => boolean) {
+    if (clip) this.#files.push(clip.path)
+    validateAudio(clip, source === 'record' ? RECORDED_FORMATS : CLONE_FORMATS)
     const grade = await this.library.platform.inspectAudio?.(clip)
     if (!current()) return
     this.precheck = grade ?? null
@@ -289,24 +287,16 @@ export class VoiceCreationStore extends Model {
   }
 
   async #upload(clip: PickedMedia, current: () => boolean) {
-    const showProgress = (percent: number) => {
-      if (current()) this.progress = percent
-    }
-    const fileId = await this.submission.upload(clip, showProgress, current)
+    const file = { ...clip, kind: uploadKind(clip.format) }
+    const fileId = await uploadFile(this.library, 'media', file, {
+      check: () => {
+        if (!current()) throw new Error(USER_CANCELLED)
+      },
+      hold: (transfer) => (this.#transfer = transfer),
+      onProgress: (percent) => (this.progress = percent),
+    })
     if (this.audio?.path === clip.path) this.audioFileId = fileId
     return fileId
-  }
-
-  async #orderClone(order: CloneOrder) {
-    const id = await this.library.api<string | number | null>('/user/timbre/info/saveUpdate', 'POST', order)
-    if (!id) throw new Error('CLONE_SUBMISSION_UNKNOWN')
-    return String(id)
-  }
-
-  /** An earlier voice that has turned up has taken a slot. */
-  readonly #countLateVoice = async (error: unknown) => {
-    if (messageOf(error) === 'CLONE_ARRIVED_LATE') await this.#reloadSlots()
-    throw error
   }
 
   /** Shows the status of a clone that the service has accepted. */

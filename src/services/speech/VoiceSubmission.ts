@@ -1,37 +1,21 @@
-import type { PickedMedia, TransferHandle } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { isRefusal } from '@/session/isRefusal'
-import { USER_CANCELLED } from '@/session/isUserCancelled'
 import { Model } from '@/session/Model'
 import type { VoiceRecord } from '@/session/records'
 import { draftPlace, StoredOrder } from '@/session/StoredOrder'
-import { uploadFile } from '@/session/uploadFile'
-import { uploadKind } from './cloneRules'
 import { VOICE_TYPES } from './VoiceStore'
 
 /** What tells the voice of a submission from others that are new: a clone's clip by its file id, or a design's name. */
-type VoiceSign = { audioS3Id: number } | { designName: string }
+interface VoiceSign {
+  audioS3Id?: number
+  designName?: string
+}
 
 /** A new voice that may have reached the service. */
-export type PendingVoice = VoiceSign & {
+export interface PendingVoice extends VoiceSign {
   owner: number
   /** The user's voices just before it was sent. */
   priorIds: string[]
-}
-
-export interface CloneOrder {
-  name: string
-  remark?: string
-  audioS3Id: number
-  format: string
-  audioSource: 'upload' | 'library' | 'record'
-}
-
-interface ListedVoice {
-  id: string
-  audioS3Id: number
-  /** Empty for a clone. */
-  designName: string
 }
 
 /**
@@ -44,7 +28,6 @@ export class VoiceSubmission extends Model {
   /** A look-up has brought no such voice, so the record may be dropped. */
   mayGiveUp = false
   sending = false
-  #transfer: TransferHandle | undefined
 
   constructor(
     private readonly library: AccountLibrary,
@@ -52,11 +35,6 @@ export class VoiceSubmission extends Model {
     private readonly draftKey: 'voice-clone' | 'voice-design',
   ) {
     super()
-  }
-
-  /** Names the voices that were cleared or refused since the last one that was made. */
-  get #droppedKey() {
-    return `${this.draftKey}-dropped`
   }
 
   /** The outcome is open. */
@@ -73,22 +51,6 @@ export class VoiceSubmission extends Model {
   refuseWhilePending() {
     this.restore()
     if (this.pending) throw new Error('CLONE_SUBMISSION_UNKNOWN')
-  }
-
-  /** Gives the file id of the clip. */
-  upload(clip: PickedMedia, onProgress: (percent: number) => void, current: () => boolean) {
-    return uploadFile(
-      this.library,
-      'media',
-      { ...clip, kind: uploadKind(clip.format) },
-      {
-        check: () => {
-          if (!current()) throw new Error(USER_CANCELLED)
-        },
-        hold: (transfer) => (this.#transfer = transfer),
-        onProgress,
-      },
-    )
   }
 
   /** Gives the reply to the order; nothing when the wizard has moved on, or a look-up found the voice first. */
@@ -128,21 +90,17 @@ export class VoiceSubmission extends Model {
   async find() {
     const record = this.pending
     if (!record) return undefined
-    const answered = !this.sending
-    let failure: unknown
-    const voices = await this.#ownVoices().catch((error: unknown) => {
-      failure = error
-      return []
-    })
-    if (!sameVoice(this.pending, record)) return undefined
-    const [made, another] = madeBy(record, voices)
-    if (!made || another) {
-      this.mayGiveUp = answered
-      throw failure ?? new Error('CLONE_SUBMISSION_UNKNOWN')
+    const settled = () => JSON.stringify(this.pending) !== JSON.stringify(record)
+    try {
+      const [made, another] = madeBy(record, await this.#ownVoices())
+      if (settled()) return undefined
+      if (!made || another) throw new Error('CLONE_SUBMISSION_UNKNOWN')
+      this.#forget(record)
+      this.#keepDropped(record.owner, [])
+      return made.id
+    } finally {
+      if (!settled()) this.mayGiveUp = !this.sending
     }
-    this.#forget(record)
-    this.#keepDropped(record.owner, [])
-    return made.id
   }
 
   giveUp() {
@@ -151,23 +109,19 @@ export class VoiceSubmission extends Model {
 
   /** The record stays on the device. */
   clear() {
-    this.#transfer?.cancel()
     this.pending = null
     this.mayGiveUp = false
   }
 
-  async #ownVoices(): Promise<ListedVoice[]> {
+  /** The service writes an id as a text or as a number. */
+  async #ownVoices(): Promise<VoiceRecord[]> {
     const page = { offset: 0, limit: 200, orderBy: 'createTime' }
     const voices = await this.library.api<(Omit<VoiceRecord, 'id'> & { id: string | number })[] | null>(
       '/user/timbre/info/page',
       'POST',
       page,
     )
-    return (voices ?? []).map(({ id, audioS3Id, type, name }) => ({
-      id: String(id),
-      audioS3Id: Number(audioS3Id),
-      designName: type === VOICE_TYPES.design ? name : '',
-    }))
+    return (voices ?? []).map((voice) => ({ ...voice, id: String(voice.id) }))
   }
 
   #stored(owner: number) {
@@ -178,16 +132,15 @@ export class VoiceSubmission extends Model {
     )
   }
 
+  /** The voices that were cleared or refused since the last one that was made. */
   #dropped(owner: number) {
-    const records = this.library.platform.loadDraft?.(owner, this.#droppedKey)
+    const records = this.library.platform.loadDraft?.(owner, `${this.draftKey}-dropped`)
     return Array.isArray(records) ? records.filter((record) => isVoiceOf(owner, record)) : []
   }
 
   #keepDropped(owner: number, records: PendingVoice[]) {
-    const { platform } = this.library
     try {
-      if (records.length) platform.storeDraft?.(owner, this.#droppedKey, records)
-      else platform.removeDraft?.(owner, this.#droppedKey)
+      this.library.platform.storeDraft?.(owner, `${this.draftKey}-dropped`, records)
     } catch {
       // A full store must not lock the tool.
     }
@@ -200,22 +153,18 @@ export class VoiceSubmission extends Model {
 
   #forget(record: PendingVoice) {
     this.#stored(record.owner).remove(record)
-    this.pending = null
-    this.mayGiveUp = false
+    this.clear()
   }
 }
 
 function isVoiceOf(owner: number, stored: unknown): stored is PendingVoice {
   const record = Object(stored) as PendingVoice
-  const signed = 'designName' in record ? record.designName : Number.isSafeInteger(record.audioS3Id)
+  const signed = record.designName || Number.isSafeInteger(record.audioS3Id)
   return record.owner === owner && Array.isArray(record.priorIds) && Boolean(signed)
 }
 
-function madeBy(order: PendingVoice, voices: ListedVoice[]) {
-  const added = voices.filter(({ id }) => !order.priorIds.includes(id))
-  if ('designName' in order) return added.filter(({ designName }) => designName === order.designName)
-  return added.filter(({ audioS3Id }) => audioS3Id === order.audioS3Id)
+function madeBy({ audioS3Id, designName, priorIds }: PendingVoice, voices: VoiceRecord[]) {
+  const added = voices.filter(({ id }) => !priorIds.includes(id))
+  if (!designName) return added.filter((voice) => Number(voice.audioS3Id) === audioS3Id)
+  return added.filter(({ name, type }) => type === VOICE_TYPES.design && name === designName)
 }
-
-const sameVoice = (one: PendingVoice | null, other: PendingVoice) =>
-  JSON.stringify(one) === JSON.stringify(other)
