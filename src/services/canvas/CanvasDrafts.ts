@@ -2,22 +2,23 @@ import { markRaw } from 'vue'
 import type { PlatformAdapter } from '@/platform/types'
 import { isUuid4 } from '@/platform/uuid4'
 import { deepCopy } from '@/session/jsonValues'
+import { draftPlace } from '@/session/StoredOrder'
 import { isCredits } from '@/session/valueChecks'
 import type { CanvasDraft, PendingCanvasRun } from './canvasRecords'
 
 export const runsPath = (canvasId: string) => `/canvas/${canvasId}/runs`
 export const partialRunsPath = (canvasId: string) => `/canvas/${canvasId}/partial-runs`
 
-/** The canvas that was never saved has no id; each user has one. */
-const draftKey = (canvasId: string) => `canvas:${canvasId || 'new'}`
 export const pendingKey = (canvasId: string) => `canvas-pending:${canvasId}`
 
-export function isPendingRun(record: Partial<PendingCanvasRun>, canvasId: string) {
-  const { authorizedCredits, endpoint, request, version } = record
+export function isPendingRun(
+  { canvasId, version, endpoint = '', request, authorizedCredits }: Partial<PendingCanvasRun>,
+  openId: string,
+) {
   return (
-    record.canvasId === canvasId &&
+    canvasId === openId &&
     // The endpoint is sent as a path, with the user's credential.
-    [runsPath(canvasId), partialRunsPath(canvasId)].includes(endpoint ?? '') &&
+    [runsPath(openId), partialRunsPath(openId)].includes(endpoint) &&
     isUuid4(request?.idempotencyKey) &&
     Number.isSafeInteger(version) &&
     isCredits(authorizedCredits)
@@ -37,7 +38,7 @@ export class CanvasDrafts {
   }
 
   draft(canvasId: string) {
-    const draft = this.#unstored.get(canvasId) ?? (this.load(draftKey(canvasId)) as CanvasDraft | undefined)
+    const draft = this.#unstored.get(canvasId) ?? (this.#place(canvasId).load() as CanvasDraft | undefined)
     const nodes = draft?.graph?.nodes
     const isDraft = Array.isArray(nodes) && nodes.every((node) => typeof node?.key === 'string')
     return isDraft && typeof draft?.name === 'string' ? draft : undefined
@@ -46,7 +47,7 @@ export class CanvasDrafts {
   /** False when the device could not take it. */
   storeDraft(canvasId: string, draft: CanvasDraft) {
     try {
-      this.store(draftKey(canvasId), draft)
+      this.#place(canvasId).store(draft)
       this.#unstored.delete(canvasId)
       return true
     } catch {
@@ -57,27 +58,20 @@ export class CanvasDrafts {
 
   removeDraft(canvasId: string) {
     this.#unstored.delete(canvasId)
-    this.remove(draftKey(canvasId))
+    this.#place(canvasId).remove()
   }
 
   removeAll(canvasId: string) {
     this.removeDraft(canvasId)
-    this.remove(pendingKey(canvasId))
+    draftPlace(this.platform, this.owner(), pendingKey(canvasId)).remove()
   }
 
   clear() {
     this.#unstored.clear()
   }
 
-  private load(key: string) {
-    return this.owner() ? this.platform.loadDraft?.(this.owner(), key) : undefined
-  }
-
-  private store(key: string, value: unknown) {
-    this.platform.storeDraft?.(this.owner(), key, value)
-  }
-
-  private remove(key: string) {
-    this.platform.removeDraft?.(this.owner(), key)
+  /** The canvas that was never saved has no id; each user has one. */
+  #place(canvasId: string) {
+    return draftPlace(this.platform, this.owner(), `canvas:${canvasId || 'new'}`)
   }
 }
