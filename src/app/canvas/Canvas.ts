@@ -44,16 +44,14 @@ export class Canvas extends Feature {
 
   /** Shows the list, or one canvas with one of its runs. */
   openCanvas = async (canvasId?: RecordId, runId?: RecordId) => {
-    const { models, navigation, runner, state } = this.app
+    const { models, navigation, runner } = this.app
     const { canvas, flow } = models
     this.state.canvasEntry = String(canvasId ?? '')
     canvas.launchRequested = ''
     if (!canvasId) canvas.editing = false
     navigation.go('canvas')
     if (!canvasId || !flow.owner) return
-    // The editor tells why a canvas did not open, and offers to try again.
-    await runner.runAction(() => canvas.open(canvasId, runId).catch(() => undefined))
-    if (state.page === 'canvas' && navigation.shown) canvas.resume()
+    await runner.runAction(() => this.#goOn(canvas.open(canvasId, runId)))
   }
 
   /** Whether a new canvas may take the place of the one that was never saved. */
@@ -91,10 +89,10 @@ export class Canvas extends Feature {
     return this.app.models.canvas
   }
 
-  async #goOn() {
+  async #goOn(opened = this.#model.takeUpDraft()) {
     const { navigation, state } = this.app
-    // The editor tells why a canvas did not open.
-    await this.#model.takeUpDraft().catch(() => undefined)
+    // The editor tells why a canvas did not open, and offers to try again.
+    await opened.catch(() => undefined)
     if (state.page === 'canvas' && navigation.shown) this.#model.resume()
   }
 

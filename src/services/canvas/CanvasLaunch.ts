@@ -1,4 +1,3 @@
-import { deepCopy } from '@/session/jsonValues'
 import { messageOf } from '@/session/messageOf'
 import { OpenOrder } from '@/session/OpenOrder'
 import { noneIfRefused, orderKey } from '@/session/SentOrders'
@@ -18,10 +17,8 @@ import { graphSignature } from './graphSignature'
 import { partialRunRequest } from './launchRequests'
 
 /** What the held quote is the price of. */
-interface QuotedLaunch {
-  endpoint: string
+interface QuotedRun extends Omit<PendingCanvasRun, 'request' | 'authorizedCredits'> {
   request: RunRequest | PartialRunRequest
-  graphJson: string
 }
 
 /** Without a token the service starts nothing: it only names the run, if the request has reached it before. */
@@ -36,7 +33,7 @@ const isPrice = ({ estimatedCredits, quoteToken }: CanvasQuote) =>
  */
 export class CanvasLaunch {
   readonly order: OpenOrder<PendingCanvasRun, string>
-  #quoted: QuotedLaunch | undefined
+  #quoted: QuotedRun | undefined
   #token = NO_TOKEN
 
   constructor(private readonly model: CanvasModel) {
@@ -59,19 +56,12 @@ export class CanvasLaunch {
     })
   }
 
-  async prepareRun(items?: LaunchItem[]) {
-    const { model } = this
-    if (await model.ensureSaved())
-      await this.#quote(runsPath(model.id), { items: items ?? model.launchItems() })
+  prepareRun(items?: LaunchItem[]) {
+    return this.#quote(runsPath, () => ({ items: items ?? this.model.launchItems() }))
   }
 
-  async preparePartial(startNodeKey: string, mode: PartialMode) {
-    const { model } = this
-    if (!(await model.ensureSaved())) return
-    const { run, currentItem } = model
-    const base = run && currentItem && { runId: run.id, item: currentItem }
-    const request = partialRunRequest(model, model.catalogByKey, { startNodeKey, mode }, base)
-    await this.#quote(partialRunsPath(model.id), request)
+  preparePartial(startNodeKey: string, mode: PartialMode) {
+    return this.#quote(partialRunsPath, () => partialRunRequest(this.model, startNodeKey, mode))
   }
 
   invalidateQuote() {
@@ -80,26 +70,23 @@ export class CanvasLaunch {
   }
 
   async confirm() {
-    const { model } = this
-    const { quote, canvas, id } = model
+    const { model, order } = this
+    const { quote } = model
     const quoted = this.#quoted
-    if (model.busy || model.pending || !quote || !quoted || !canvas) return undefined
+    if (model.busy || !quote || !quoted) return undefined
     if (JSON.stringify(model.graph) !== quoted.graphJson) throw new Error('QUOTE_CHANGED')
     if (!quote.sufficient) throw new Error('INSUFFICIENT_CREDITS')
     if (quote.unestimatedNodes > 0) throw new Error('canvas.run.unestimated')
 
-    const { endpoint, graphJson, request } = quoted
-    const launch = { canvasId: id, version: canvas.version, graphJson, endpoint }
-    const authorizedCredits = quote.estimatedCredits
     // Another tab may have left a launch unconfirmed; that one comes first.
-    this.order.restore()
-    if (this.order.pending) return undefined
+    order.restore()
+    if (order.pending) return undefined
     this.#token = quote.quoteToken
     return this.#launch(() =>
-      this.order.submit((idempotencyKey) => ({
-        ...launch,
-        request: { ...request, idempotencyKey },
-        authorizedCredits,
+      order.submit((idempotencyKey) => ({
+        ...quoted,
+        request: { ...quoted.request, idempotencyKey },
+        authorizedCredits: quote.estimatedCredits,
       })),
     )
   }
@@ -110,10 +97,8 @@ export class CanvasLaunch {
 
   /** Sends the pending request at a new quote, within the credits that were confirmed for it. */
   async requote() {
-    const renewToken = async (record: PendingCanvasRun) => {
-      this.#token = await this.#newToken(record)
-    }
-    return this.order.pending && this.#launch(() => this.order.sendAgain(renewToken))
+    const { order } = this
+    return order.pending && this.#launch(() => order.sendAgain((record) => this.#renewToken(record)))
   }
 
   /** Frees a canvas whose request can't be settled. Its run may exist, so the history is brought up to date. */
@@ -123,15 +108,22 @@ export class CanvasLaunch {
     await this.model.refreshRuns()
   }
 
-  #quote(endpoint: string, request: QuotedLaunch['request']) {
+  async #quote(pathOf: typeof runsPath, requestOf: () => QuotedRun['request']) {
     const { model } = this
-    const graphJson = JSON.stringify(model.graph)
+    if (!(await model.ensureSaved())) return
+    const quoted: QuotedRun = {
+      canvasId: model.id,
+      version: model.canvas!.version,
+      graphJson: JSON.stringify(model.graph),
+      endpoint: pathOf(model.id),
+      request: requestOf(),
+    }
     this.invalidateQuote()
-    return model.whileBusy(async (current) => {
-      const quote = await model.library.api<CanvasQuote>(`${endpoint}/quote`, 'POST', request)
+    await model.whileBusy(async (current) => {
+      const quote = await model.library.api<CanvasQuote>(`${quoted.endpoint}/quote`, 'POST', quoted.request)
       if (!current()) return
-      if (JSON.stringify(model.graph) !== graphJson || !isPrice(quote)) throw new Error('QUOTE_CHANGED')
-      this.#quoted = { endpoint, request: deepCopy(request), graphJson }
+      if (!isPrice(quote)) throw new Error('QUOTE_CHANGED')
+      this.#quoted = quoted
       model.quote = quote
     })
   }
@@ -158,13 +150,13 @@ export class CanvasLaunch {
     })
   }
 
-  async #newToken({ canvasId, version, endpoint, request, authorizedCredits }: PendingCanvasRun) {
+  async #renewToken({ canvasId, version, endpoint, request, authorizedCredits }: PendingCanvasRun) {
     const { library } = this.model
     const stored = await library.api<CanvasRecord>(`/canvas/${canvasId}`)
     if (stored.version !== version) throw new Error('CANVAS_DRAFT_CONFLICT')
     const quote = await library.api<CanvasQuote>(`${endpoint}/quote`, 'POST', request)
     const fits = isPrice(quote) && quote.sufficient && quote.estimatedCredits <= authorizedCredits
     if (!fits || quote.unestimatedNodes > 0) throw new Error('QUOTE_CHANGED')
-    return quote.quoteToken
+    this.#token = quote.quoteToken
   }
 }

@@ -320,7 +320,7 @@ export class CanvasModel extends Model {
   save = () => this.#saving.save()
   ensureSaved = () => this.#saving.ensureSaved()
 
-  launchItems = () => launchItems(this, this.catalogByKey)
+  launchItems = () => launchItems(this)
   prepareRun = (items?: LaunchItem[]) => this.#launch.prepareRun(items)
   preparePartial = (startNodeKey: string, mode: PartialMode) =>
     this.#launch.preparePartial(startNodeKey, mode)

@@ -1,31 +1,24 @@
 import { boundAssetIds } from './boardGraph'
+import type { CanvasModel } from './CanvasModel'
 import type {
   Board,
   BoardNode,
   CanvasRunItem,
-  CatalogByKey,
   LaunchItem,
   PartialMode,
   PartialRunRequest,
-  RecordId,
 } from './canvasRecords'
 import { downstreamOf, nodeInputPorts } from './connections'
 import { NodeFault } from './NodeFault'
 
-/** The item of an earlier run whose outputs a partial run builds on. */
-interface BaseItem {
-  runId: RecordId
-  item: CanvasRunItem
-}
-
-const resourceNodes = ({ nodes }: Board) => nodes.filter(({ data }) => data.resource)
+const resourcesAmong = (nodes: BoardNode[]) => nodes.filter(({ data }) => data.resource)
 
 const firstAssets = (nodes: BoardNode[]): LaunchItem['inputAssetIds'] =>
   Object.fromEntries(nodes.map(({ id, data }) => [id, boundAssetIds(data)[0]!]))
 
 /** One item for each asset of the batch node. */
-export function launchItems(board: Board, catalog: CatalogByKey): LaunchItem[] {
-  const resources = resourceNodes(board)
+export function launchItems(canvas: CanvasModel): LaunchItem[] {
+  const resources = resourcesAmong(canvas.nodes)
   for (const { id, data } of resources) {
     const count = boundAssetIds(data).length
     if (!count || (data.resource?.batchMode === 'single' && count > 1))
@@ -34,16 +27,16 @@ export function launchItems(board: Board, catalog: CatalogByKey): LaunchItem[] {
   const inputAssetIds = firstAssets(resources)
   const batch =
     resources.find(({ data }) => data.resource?.batchMode === 'primary') ??
-    resources.find(({ id }) => id === mainInput(board, catalog))
+    resources.find(({ id }) => id === mainInput(canvas))
   if (!batch) return [{ inputAssetIds }]
   return boundAssetIds(batch.data).map((assetId) => ({
     inputAssetIds: { ...inputAssetIds, [batch.id]: assetId },
   }))
 }
 
-function mainInput({ nodes, edges }: Board, catalog: CatalogByKey) {
+function mainInput({ nodes, edges, catalogByKey }: CanvasModel) {
   return edges.find(({ target, targetHandle }) =>
-    nodeInputPorts(nodes.find(({ id }) => id === target)?.data, catalog).some(
+    nodeInputPorts(nodes.find(({ id }) => id === target)?.data, catalogByKey).some(
       ({ key, argumentKey }) => key === targetHandle && argumentKey === 'assetId',
     ),
   )?.source
@@ -60,36 +53,39 @@ export function inLanguages(items: LaunchItem[], translateKeys: string[], langua
   )
 }
 
-/** What a partial run takes from outside the steps that it executes. */
-function partialScope(board: Board, start: string, mode: PartialMode) {
-  const executed = mode === 'WITH_DOWNSTREAM' ? downstreamOf([start], board.edges) : new Set([start])
-  const feeding = board.edges.filter(({ source, target }) => executed.has(target) && !executed.has(source))
-  const feeders = board.nodes.filter(({ id }) => feeding.some(({ source }) => source === id))
-  return {
-    resources: feeders.filter(({ data }) => data.resource),
-    reusesSteps: feeders.some(({ data }) => data.kind === 'capability'),
-  }
-}
-
+/** The run of one step, or of all that follow it as well. The outputs of the shown run stand in for the steps before. */
 export function partialRunRequest(
-  board: Board,
-  catalog: CatalogByKey,
-  { startNodeKey, mode }: Pick<PartialRunRequest, 'startNodeKey' | 'mode'>,
-  base?: BaseItem,
+  canvas: CanvasModel,
+  startNodeKey: string,
+  mode: PartialMode,
 ): PartialRunRequest {
-  const { resources, reusesSteps } = partialScope(board, startNodeKey, mode)
+  const { run, currentItem } = canvas
+  const feeders = feedersOf(canvas, startNodeKey, mode)
+  const resources = resourcesAmong(feeders)
   for (const { id, data } of resources) {
     const count = boundAssetIds(data).length
     if (!count) throw new NodeFault('canvas.resource.needBinding', id)
     if (count > 1) throw new NodeFault('canvas.partial.singleAssetOnly', id)
   }
-  const direct = { inputAssetIds: firstAssets(resources) }
-  if (!base) return { startNodeKey, mode, item: reusesSteps ? singleAssetItem(board) : direct }
-  const item = reusesSteps ? itemOfBase(launchItems(board, catalog), base.item) : direct
-  return { startNodeKey, mode, item, baseRunId: base.runId, baseItemKey: base.item.itemKey }
+  const continuedItem = () => (currentItem ? itemOfRun(canvas, currentItem) : singleAssetItem(canvas))
+  const followsSteps = feeders.some(({ data }) => data.kind === 'capability')
+  return {
+    startNodeKey,
+    mode,
+    item: followsSteps ? continuedItem() : { inputAssetIds: firstAssets(resources) },
+    ...(currentItem && { baseRunId: run?.id, baseItemKey: currentItem.itemKey }),
+  }
 }
 
-function itemOfBase(items: LaunchItem[], { primaryAssetId }: CanvasRunItem) {
+/** The nodes that the executed steps take something from, without being executed themselves. */
+function feedersOf({ nodes, edges }: Board, start: string, mode: PartialMode) {
+  const executed = mode === 'WITH_DOWNSTREAM' ? downstreamOf([start], edges) : new Set([start])
+  const feeding = edges.filter(({ source, target }) => executed.has(target) && !executed.has(source))
+  return nodes.filter(({ id }) => feeding.some(({ source }) => source === id))
+}
+
+function itemOfRun(canvas: CanvasModel, { primaryAssetId }: CanvasRunItem) {
+  const items = launchItems(canvas)
   const same = items.find(({ inputAssetIds }) =>
     Object.values(inputAssetIds).map(String).includes(String(primaryAssetId)),
   )
@@ -97,8 +93,8 @@ function itemOfBase(items: LaunchItem[], { primaryAssetId }: CanvasRunItem) {
   return same ?? items[0]!
 }
 
-function singleAssetItem(board: Board): LaunchItem {
-  const resources = resourceNodes(board)
+function singleAssetItem({ nodes }: Board): LaunchItem {
+  const resources = resourcesAmong(nodes)
   const batch = resources.find(
     ({ data }) => data.resource?.bindingMode === 'runtime' && boundAssetIds(data).length > 1,
   )
