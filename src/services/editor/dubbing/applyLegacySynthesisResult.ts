@@ -2,15 +2,15 @@ import { isId } from '@/session/valueChecks'
 import { calculateRenderSpeedWithRange } from '../audio/renderSpeedCalc'
 import type { EditorProject } from '../project'
 import { LEGACY_SPEED_RANGE } from '../speedRanges'
-import type { LegacyTarget, SynthesisRequest, SynthesisResult } from './synthesis'
+import type { SynthesisRequest, SynthesisResult } from './synthesis'
 
 /** Puts the new audio over its rows. The block keeps its volume, its fades and how it was placed. */
 export function applyLegacySynthesisResult(
   project: EditorProject,
-  { text, timbre }: SynthesisRequest,
-  { key, replaced, rows, start, end }: LegacyTarget,
+  { text, timbre, _legacy }: SynthesisRequest,
   { s3Id = 0, audioDurationMs = 0 }: SynthesisResult,
 ) {
+  const { key, replaced, rows, start, end } = _legacy!
   if (!(isId(s3Id) && audioDurationMs > 0)) throw new Error('EDITOR_SYNTHESIS_INCOMPLETE')
   const renderSpeed = calculateRenderSpeedWithRange([start, end], audioDurationMs, LEGACY_SPEED_RANGE)
 
@@ -37,8 +37,7 @@ export function applyLegacySynthesisResult(
 
   for (const other of replaced) delete project.tracks[other]
   for (const index of rows) {
-    const row = project.rows[index]
-    if (!row) throw new Error('EDITOR_AUDIO_RELATION_MISSING')
+    const row = project.rows[index]!
     row.ttsText = row.targetText
     row.timbre = timbre
     row.relatedDestTrackS3Ids = [s3Id]

@@ -3,13 +3,15 @@ import type { EditorSession, Valid } from '../EditorSession'
 import { rowFailure } from '../rowFailure'
 import { checkUnchangedOnService } from '../session/saving'
 import { LEGACY_SPEED_RANGE } from '../speedRanges'
-import { renewLegacyRequest } from './legacyRequests'
-import { renewManifestRequest } from './manifestRequests'
-import { synthesisRecord } from './pendingSynthesis'
-import { dubbingKey, refreshCredits, settleSynthesis } from './settleSynthesis'
-import type { SynthesisRequest } from './synthesis'
-
-const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
+import { renewed } from './prepareSynthesis'
+import {
+  dubbingKey,
+  refreshCredits,
+  settleSynthesis,
+  synthesisRecord,
+  takeUpSynthesis,
+} from './settleSynthesis'
+import type { PendingSynthesis, SynthesisRequest } from './synthesis'
 
 /** Sends confirmed requests one after another; the first failure ends the batch. */
 export async function confirmSynthesis(editor: EditorSession, requests: SynthesisRequest[]) {
@@ -19,7 +21,8 @@ export async function confirmSynthesis(editor: EditorSession, requests: Synthesi
   editor.batchingSynthesis = true
   try {
     const lock = `wembix-dubbing:${editor.ownerId}:${editor.taskId}`
-    if (!(await inOneTab(lock, () => sendEach(editor, requests, valid)))) throw new Error(CONFLICT)
+    if (!(await inOneTab(lock, () => sendEach(editor, requests, valid))))
+      throw new Error('EDITOR_DRAFT_CONFLICT')
     if (valid() && !editor.uncertain) tellHurried(editor, requests)
   } finally {
     if (valid()) editor.batchingSynthesis = false
@@ -38,8 +41,10 @@ async function sendEach(editor: EditorSession, requests: SynthesisRequest[], val
   for (const approved of requests) {
     // Or the service would charge again for what another tab has dubbed meanwhile.
     if (approved._legacy) await checkUnchangedOnService(editor, valid)
-    if (!valid() || editor.uncertain || meetsOpenRecord(editor)) return
-    const request = await withId(editor, renewed(editor, approved))
+    if (!valid() || editor.uncertain) return
+    takeUpSynthesis(editor)
+    if (editor.pendingSynthesis) return
+    const request = await orderOf(editor, renewed(editor, approved))
     if (!valid()) return
     synthesisRecord(editor).store(request)
     editor.pendingSynthesis = request
@@ -47,29 +52,13 @@ async function sendEach(editor: EditorSession, requests: SynthesisRequest[], val
   }
 }
 
-/** What another tab has left open comes first. */
-function meetsOpenRecord(editor: EditorSession) {
-  editor.pendingSynthesis = synthesisRecord(editor).load() ?? null
-  editor.uncertain = editor.pendingSynthesis !== null
-  return editor.uncertain
-}
-
-function renewed(editor: EditorSession, approved: SynthesisRequest) {
-  const project = editor.project!
-  const request = project.manifest
-    ? renewManifestRequest(project.manifest, approved)
-    : renewLegacyRequest(editor, project, approved)
-  if (!request) throw new Error(CONFLICT)
-  return request
-}
-
 /** Asked for again, work that was given up without an answer keeps its id, so that the two can't both be charged. */
-async function withId(
+async function orderOf(
   { library, taskId }: EditorSession,
   request: SynthesisRequest,
-): Promise<SynthesisRequest> {
+): Promise<PendingSynthesis> {
   const { manifestRunContext: context } = request
-  if (!context) return request
+  if (!context) return { ...request, _attempted: true }
   const operationId = await library.paid.begin({ key: dubbingKey(taskId, request) })
   return { ...request, manifestRunContext: { ...context, operationId } }
 }

@@ -2,13 +2,12 @@ import { markRaw } from 'vue'
 import { projectRelations } from '../audio/projectRelations'
 import { connectedIds } from '../audio/subtitleAudioRelations'
 import type { EditorSession } from '../EditorSession'
-import { groupBy } from '../groupBy'
 import type { ManifestV2 } from '../manifest'
 import type { EditorProject } from '../project'
 import { rowId, trackFileId } from '../projectValues'
 import { hasStaleAudio, rowNeedsDubbing, voiceOfRow } from '../rowText'
 import { spokenText } from './legacyRequests'
-import { answeredRun, textOf } from './manifestRequests'
+import { answeredRun, manifestRequests } from './manifestRequests'
 import type { SynthesisRequest } from './synthesis'
 
 /** What voice files say and in which voice, by file id; files that say a text together have their ids joined. A file never changes. */
@@ -45,26 +44,24 @@ export function learnDubs(editor: EditorSession, project: EditorProject) {
   const answer = manifest && asked && answeredRun(manifest, asked)
   if (answer) spoken[answer.assetS3Id] = askedSpeech(asked)
 
-  const { due, openFiles } = noteDubbedRows(project, spoken)
+  const due = noteDubbedRows(project, spoken)
   editor.spokenTexts = markRaw(spoken)
-
   // When half of a row is deleted, its audio says more than the service's texts can tell later.
-  const untold = due.filter(([file, text]) => openFiles.has(file) || spoken[file] !== text)
-  const known = untold.flatMap(([file]) => (spoken[file] ? [[file, spoken[file]]] : []))
+  const isTold = !hasStaleAudio(project) && due.every(([file, text]) => spoken[file] === text)
   remember(editor, {
-    texts: untold.length > 0 ? { ...texts, ...Object.fromEntries(known) } : {},
+    texts: isTold ? {} : spoken,
     // The service refuses what was asked for against an earlier plan, so it can't be carried out any more.
     givenUp: plansSince === 0 ? givenUp : undefined,
   })
 }
 
-/** Adds what the audio of the dubbed rows says; gives what all should say, and the files that don't yet. */
+/** Adds what the audio of the dubbed rows says; gives what all should say. */
 export function noteDubbedRows(project: EditorProject, spoken: SpokenTexts) {
   const due = dueSpeeches(project)
   const undubbed = due.filter((_, index) => rowNeedsDubbing(project, index))
   const openFiles = new Set([NONE, ...undubbed.flat().map(([file]) => file)])
   for (const [file, text] of due.flat()) if (!openFiles.has(file)) spoken[file] ??= text
-  return { due: due.flat(), openFiles }
+  return due.flat()
 }
 
 /** The project with those rows marked as dubbed whose audio is known to say all that it should. */
@@ -94,20 +91,13 @@ export const rememberGivenUp = (editor: EditorSession, givenUp: SynthesisRequest
 const dueSpeeches = (project: EditorProject) =>
   project.manifest ? speechesOfUnits(project, project.manifest) : speechesOfBlocks(project)
 
-function speechesOfUnits(project: EditorProject, manifest: ManifestV2) {
-  const units = new Map(manifest.translationUnits.map((unit) => [unit.translationUnitId, unit]))
-  const runs = groupBy(manifest.audioRuns, (run) => run.orderedTranslationUnitIds)
-  return project.rows.map((row) =>
-    (row.translationUnitIds ?? []).flatMap((unitId): Speech[] => {
-      const voiced = runs.get(unitId)
-      if (!voiced) return [[NONE, '']]
-      return voiced.map(({ assetS3Id, orderedTranslationUnitIds }) => {
-        const text = textOf(orderedTranslationUnitIds.flatMap((id) => units.get(id) ?? []))
-        return [assetS3Id, speechOf(text, voiceOfRow(project, row), project.task.destLang)]
-      })
-    }),
+const speechesOfUnits = (project: EditorProject, manifest: ManifestV2) =>
+  project.rows.map((row) =>
+    manifestRequests(project, manifest, row).requests.map((request): Speech => [
+      request._previousAsset ?? NONE,
+      askedSpeech(request),
+    ]),
   )
-}
 
 /** Without a plan, all rows and blocks that hang together say one text. */
 function speechesOfBlocks(project: EditorProject) {

@@ -19,16 +19,11 @@ export function legacySynthesisRequest(
   const { indices, keys } = dubbedTogether(project, editor.cueRelations(), index)
   const [key = `${ADDED_VOICE}${uuid4()}`, ...replaced] = keys
   const rows = indices.map((at) => project.rows[at]!)
-  const text = spokenText(rows)
-  if (!text) throw new Error('videoEditor.noValidSubtitlesToCompose')
-  const timbre = voiceOf(project, rows)
-  if (!timbre) throw new Error('videoEditor.pleaseSelectTimbre')
-
   const start = Math.min(...rows.map(({ bg }) => bg))
   const end = Math.max(...rows.map(({ eg }) => eg))
   const request: SynthesisRequest = {
-    text,
-    timbre,
+    text: spokenText(rows),
+    timbre: voiceOf(project, rows),
     language: project.task.destLang ?? '',
     durationMs: end - start,
     placementContext:
@@ -52,19 +47,6 @@ function voiceOf(project: EditorProject, rows: SubtitleRow[]) {
   const [voice = '', ...others] = new Set(rows.flatMap((row) => (row.timbre ? String(row.timbre) : [])))
   if (others.length > 0) throw new Error('videoEditor.mergeDifferentSpeakers')
   return voice || String(project.task.timbre || '')
-}
-
-/** The request made anew from the present project; none when it is no longer what the user saw. */
-export function renewLegacyRequest(editor: OpenProject, project: EditorProject, approved: SynthesisRequest) {
-  const first = approved._legacy?.rows[0]
-  if (first === undefined || !project.rows[first]) return undefined
-  try {
-    const [fresh] = legacySynthesisRequest(editor, project, first).requests
-    return shown(fresh!) === shown(approved) ? fresh : undefined
-  } catch {
-    // Its rows can't be dubbed together any more.
-    return undefined
-  }
 }
 
 /** Rows that show the same piece of a translation speak it once. */
@@ -114,9 +96,4 @@ function placementItem(itemId: string, block: AudioBlock): PlacementItem {
     currentSpeed: blockSpeed(block),
     placementUserEdited: block.placementUserEdited === true,
   }
-}
-
-/** What the user confirmed of a request. */
-function shown({ text, timbre, language, _legacy }: SynthesisRequest) {
-  return JSON.stringify([text, timbre, language, _legacy?.rows, _legacy?.cueIds])
 }

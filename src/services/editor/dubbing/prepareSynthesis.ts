@@ -1,8 +1,7 @@
 import type { EditorSession } from '../EditorSession'
-import type { EditorProject } from '../project'
-import { findRowAgain, isSubtitleOnlyTask, taskWideVoice } from '../projectValues'
+import type { SubtitleRow } from '../project'
+import { findRowAgain, isSubtitleOnlyTask } from '../projectValues'
 import { rowFailure } from '../rowFailure'
-import { voiceOfRow } from '../rowText'
 import { saveIfDirty } from '../session/saving'
 import { stillToDub } from './knownDubs'
 import { legacySynthesisRequest } from './legacyRequests'
@@ -14,7 +13,7 @@ export async function prepareSynthesis(editor: EditorSession, index: number) {
   const before = editor.editableProject
   const project = await savedProject(editor)
   if (!before || !project) return
-  const { requests, count } = batchOf(editor, project, findRowAgain(before, index, project))
+  const { requests, count } = usableRequests(editor, findRowAgain(before, index, project))
   editor.synthesis = { requests: stillToDub(editor, requests), count }
 }
 
@@ -28,7 +27,7 @@ export async function preparePendingSynthesis(editor: EditorSession) {
   const failures: string[] = []
   for (const index of pending) {
     try {
-      for (const request of batchOf(editor, project, index).requests) {
+      for (const request of usableRequests(editor, index).requests) {
         const audio = request.manifestRunContext?.audioRunId ?? request._legacy?.key
         if (!byAudio.has(audio)) byAudio.set(audio, request)
       }
@@ -50,12 +49,54 @@ async function savedProject(editor: EditorSession) {
   return (await saveIfDirty(editor)) && valid() ? editor.project : null
 }
 
-function batchOf(editor: EditorSession, project: EditorProject, index: number): SynthesisBatch {
-  const { task, manifest, rows } = project
-  const row = rows[index]
+/** The request as the project has it by now: each one that is answered moves it on. Fails when it isn't what the user saw. */
+export function renewed(editor: EditorSession, approved: SynthesisRequest) {
+  const texts = approved.manifestRunContext?.translationTexts ?? {}
+  const speaksIt = (row: SubtitleRow) => row.translationUnitIds?.some((id) => id in texts)
+  const index = approved._legacy?.rows[0] ?? editor.project!.rows.findIndex(speaksIt)
+  try {
+    const { requests } = requestsOf(editor, index)
+    const fresh = requests.find((request) => shown(request) === shown(approved))
+    if (fresh) return fresh
+  } catch {
+    // Its rows can't be dubbed together any more.
+  }
+  throw new Error('EDITOR_DRAFT_CONFLICT')
+}
+
+/** What the user confirmed of a request, and the state that it was confirmed for. */
+function shown({
+  text,
+  timbre,
+  language,
+  manifestRunContext: context,
+  _legacy,
+  ...request
+}: SynthesisRequest) {
+  const audio = [context?.audioRunId, context?.translationTexts, _legacy?.rows, _legacy?.cueIds]
+  return JSON.stringify([
+    text,
+    timbre,
+    language,
+    audio,
+    request._approvedRunHash,
+    request._approvedPendingUnit,
+  ])
+}
+
+function usableRequests(editor: EditorSession, index: number) {
+  const batch = requestsOf(editor, index)
+  if (batch.requests.length === 0) throw new Error('EDITOR_AUDIO_RELATION_MISSING')
+  if (batch.requests.some(({ text }) => !text)) throw new Error('videoEditor.noValidSubtitlesToCompose')
+  if (batch.requests.some(({ timbre }) => !timbre)) throw new Error('videoEditor.pleaseSelectTimbre')
+  return batch
+}
+
+function requestsOf(editor: EditorSession, index: number): SynthesisBatch {
+  const project = editor.project!
+  const row = project.rows[index]
   if (!row) throw new Error('videoEditor.subtitleOps.subtitleNotFound')
-  if (!manifest) return legacySynthesisRequest(editor, project, index)
-  const timbre = taskWideVoice(task) || voiceOfRow(project, row)
-  if (!timbre) throw new Error('videoEditor.pleaseSelectTimbre')
-  return manifestRequests(manifest, row, { timbre, language: task.destLang ?? '' })
+  return project.manifest
+    ? manifestRequests(project, project.manifest, row)
+    : legacySynthesisRequest(editor, project, index)
 }

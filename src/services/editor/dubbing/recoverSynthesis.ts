@@ -1,77 +1,61 @@
-import { ServiceError } from '@/platform/ServiceError'
 import { isRefusal } from '@/session/isRefusal'
 import { messageOf } from '@/session/messageOf'
 import type { EditorSession } from '../EditorSession'
-import type { EditorProject } from '../project'
-import { rowNeedsDubbing } from '../rowText'
 import { reloadProject } from '../session/saving'
 import { rememberGivenUp } from './knownDubs'
-import { holdsTexts } from './manifestRequests'
-import { synthesisRecord } from './pendingSynthesis'
-import { AWAITS_PLACEMENT, closeRecord, refreshCredits, settleSynthesis } from './settleSynthesis'
-import type { ManifestRunContext, PendingSynthesis } from './synthesis'
+import { answeredRun } from './manifestRequests'
+import { closeRecord, refreshCredits, settleSynthesis, synthesisRecord } from './settleSynthesis'
+import type { PendingSynthesis } from './synthesis'
 
 const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
 const DEFINITE_FAILURES = [
   CONFLICT,
   'EDITOR_SYNTHESIS_INCOMPLETE',
-  'EDITOR_AUDIO_RELATION_MISSING',
   'videoEditor.alignment.noAvailableDuration',
 ]
 
 /** Asks for the pending request's outcome again, and applies it. */
-export const recoverSynthesis = (editor: EditorSession) => attempt(editor, () => settleSynthesis(editor))
+export const recoverSynthesis = (editor: EditorSession) =>
+  attempt(editor, async ({ _attempted, _result }) => {
+    // Without a request id it would be charged again.
+    if (_attempted && !_result) throw new Error('EDITOR_LEGACY_SYNTHESIS_UNKNOWN')
+    await settleSynthesis(editor)
+  })
 
 /** Finds a place for audio that the service made but could not place, and then settles its request. */
-export async function recoverSynthesisFit(editor: EditorSession) {
-  const pending = editor.pendingSynthesis
-  if (!pending?._fitPending || editor.busy || !editor.project) return
-  const valid = editor.follow()
-  await attempt(editor, async () => {
-    const context = pending.manifestRunContext
-    if (!context) throw new Error(CONFLICT)
+export const recoverSynthesisFit = (editor: EditorSession) =>
+  attempt(editor, async (pending) => {
+    if (!pending._fitPending) return
     editor.pause()
-    const reloaded = await editor.whileBusy(() => reloadProject(editor, valid))
-    if (!reloaded || !valid()) return
-    if (!awaitsPlacement(reloaded, context)) throw new Error(CONFLICT)
+    const reloaded = await editor.whileBusy((valid) => reloadProject(editor, valid))
+    if (!reloaded) return
+    if (!reloaded.manifest || !answeredRun(reloaded.manifest, pending)) throw new Error(CONFLICT)
     editor.showSaved(reloaded)
     editor.uncertain = false
     editor.alignAudio()
     if (await editor.save()) await settleSynthesis(editor)
   })
-}
 
-/** Rows that other runs speak may well be pending: the batch ended before their turn. */
-function awaitsPlacement(project: EditorProject, { audioRunId, translationTexts }: ManifestRunContext) {
-  const { manifest, rows } = project
-  const undubbed = rows.some(
-    ({ audioRunIds }, index) =>
-      audioRunIds?.length === 1 && audioRunIds[0] === audioRunId && rowNeedsDubbing(project, index),
-  )
-  if (!manifest || undubbed) return false
-  return manifest.audioRuns.some((run) => run.runId === audioRunId) && holdsTexts(manifest, translationTexts)
-}
-
-async function attempt(editor: EditorSession, recover: () => Promise<void>) {
+async function attempt(editor: EditorSession, recover: (pending: PendingSynthesis) => Promise<void>) {
+  const pending = editor.pendingSynthesis
+  if (!pending || editor.busy || !editor.project) return
   const valid = editor.follow()
   try {
-    await recover()
+    await recover(pending)
     refreshCredits(editor)
   } catch (error) {
     if (valid() && editor.pendingSynthesis) {
       editor.lock(error)
       editor.recoveryFailed = true
-      editor.mayGiveUp = mayGiveUp(error, editor.pendingSynthesis)
+      editor.mayGiveUp = mayGiveUp(error, pending)
     }
     throw error
   }
 }
 
 /** Nothing that is paid is lost by it, or trying again can't help. */
-function mayGiveUp(error: unknown, { _fitPending, _result }: PendingSynthesis) {
-  const refused = isRefusal(error) && !(error instanceof ServiceError && error.code === AWAITS_PLACEMENT)
-  return refused || DEFINITE_FAILURES.includes(messageOf(error)) || !(_result ?? _fitPending)
-}
+const mayGiveUp = (error: unknown, { _fitPending, _result }: PendingSynthesis) =>
+  isRefusal(error) || DEFINITE_FAILURES.includes(messageOf(error)) || !(_result ?? _fitPending)
 
 /** Gives up a legacy request that has no result. Should it have one after all, it is never applied. */
 export function closeLegacySynthesis(editor: EditorSession) {
@@ -85,9 +69,9 @@ export function closeLegacySynthesis(editor: EditorSession) {
 
 /** Drops a record that can't be settled. The project may be out of date, so it stays locked until it is opened again. */
 export function giveUpSynthesis(editor: EditorSession) {
-  if (!editor.pendingSynthesis || !editor.mayGiveUp || editor.busy) return
-  synthesisRecord(editor).remove(editor.pendingSynthesis)
-  if (editor.pendingSynthesis.manifestRunContext) rememberGivenUp(editor, editor.pendingSynthesis)
-  editor.pendingSynthesis = null
-  editor.recoveryFailed = editor.mayGiveUp = false
+  const pending = editor.pendingSynthesis
+  if (!pending || !editor.mayGiveUp || editor.busy) return
+  closeRecord(editor, pending)
+  editor.uncertain = true
+  if (pending.manifestRunContext) rememberGivenUp(editor, pending)
 }

@@ -1,4 +1,4 @@
-import { synthesisRecord } from '../dubbing/pendingSynthesis'
+import { takeUpSynthesis } from '../dubbing/settleSynthesis'
 import type { EditorSession, Valid } from '../EditorSession'
 import { loadEditorProject, reportedVideoSize } from '../loadEditorProject'
 import { videoFileId } from '../projectValues'
@@ -17,8 +17,7 @@ export async function openProject(editor: EditorSession, valid: Valid) {
   const project = loadEditorProject(task, video?.width ?? reported.width, video?.height ?? reported.height)
   editor.showSaved(project)
 
-  editor.pendingSynthesis = synthesisRecord(editor).load() ?? null
-  editor.uncertain = editor.pendingSynthesis !== null
+  takeUpSynthesis(editor)
   resumeDrafts(editor, drafts)
   if (editor.available) await initialize(editor, valid)
 }
