@@ -8,15 +8,15 @@ import { whileBusy } from '@/session/writeAlone'
 import type { ExportSettings } from '../editor-export/exportSettings'
 import { pendingRows, trackKeysOf } from './audio/projectRelations'
 import { blockSpeed } from './audioBlocks'
-import { confirmSynthesis } from './dubbing/confirmSynthesis'
-import { learnDubs, noteDubbedRows, withKnownDubs } from './dubbing/knownDubs'
-import { preparePendingSynthesis, prepareSynthesis } from './dubbing/prepareSynthesis'
 import {
   closeLegacySynthesis,
+  confirmSynthesis,
   giveUpSynthesis,
   recoverSynthesis,
   recoverSynthesisFit,
-} from './dubbing/recoverSynthesis'
+} from './dubbing/confirmSynthesis'
+import { learnDubs, noteDubbedRows, withKnownDubs } from './dubbing/knownDubs'
+import { preparePendingSynthesis, prepareSynthesis } from './dubbing/prepareSynthesis'
 import { payloadText } from './editorConfigPayload'
 import { alignVoices, assignVoice, tuneBlocks, type VoiceChoice } from './edits/dubEdits'
 import { mergeRows, retimeRow, splitRow } from './edits/rowEdits'

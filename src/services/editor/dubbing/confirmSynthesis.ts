@@ -1,17 +1,26 @@
 import { inOneTab } from '@/session/inOneTab'
+import { isRefusal } from '@/session/isRefusal'
+import { messageOf } from '@/session/messageOf'
 import type { EditorSession, Valid } from '../EditorSession'
+import { trackFileId } from '../projectValues'
 import { rowFailure } from '../rowFailure'
-import { checkUnchangedOnService } from '../session/saving'
+import { setAside } from '../session/drafts'
+import { nextVersion } from '../session/projectVersions'
+import { checkUnchangedOnService, reloadProject, sendProject } from '../session/saving'
 import { LEGACY_SPEED_RANGE } from '../speedRanges'
+import { applyLegacySynthesisResult } from './applyLegacySynthesisResult'
+import { rememberGivenUp } from './knownDubs'
+import { answeredRun } from './manifestRequests'
+import { closeRecord, orderOf, sendPending, synthesisRecord, takeUpSynthesis } from './pendingSynthesis'
 import { renewed } from './prepareSynthesis'
-import {
-  dubbingKey,
-  refreshCredits,
-  settleSynthesis,
-  synthesisRecord,
-  takeUpSynthesis,
-} from './settleSynthesis'
 import type { PendingSynthesis, SynthesisRequest } from './synthesis'
+
+const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
+const DEFINITE_FAILURES = [
+  CONFLICT,
+  'EDITOR_SYNTHESIS_INCOMPLETE',
+  'videoEditor.alignment.noAvailableDuration',
+]
 
 /** Sends confirmed requests one after another; the first failure ends the batch. */
 export async function confirmSynthesis(editor: EditorSession, requests: SynthesisRequest[]) {
@@ -21,12 +30,26 @@ export async function confirmSynthesis(editor: EditorSession, requests: Synthesi
   editor.batchingSynthesis = true
   try {
     const lock = `wembix-dubbing:${editor.ownerId}:${editor.taskId}`
-    if (!(await inOneTab(lock, () => sendEach(editor, requests, valid))))
-      throw new Error('EDITOR_DRAFT_CONFLICT')
+    if (!(await inOneTab(lock, () => sendEach(editor, requests, valid)))) throw new Error(CONFLICT)
     if (valid() && !editor.uncertain) tellHurried(editor, requests)
   } finally {
     if (valid()) editor.batchingSynthesis = false
     refreshCredits(editor)
+  }
+}
+
+async function sendEach(editor: EditorSession, requests: SynthesisRequest[], valid: Valid) {
+  for (const approved of requests) {
+    // Or the service would charge again for what another tab has dubbed meanwhile.
+    if (approved._legacy) await checkUnchangedOnService(editor, valid)
+    if (!valid() || editor.uncertain) return
+    takeUpSynthesis(editor)
+    if (editor.pendingSynthesis) return
+    const pending = await orderOf(editor, renewed(editor, approved))
+    if (!valid()) return
+    synthesisRecord(editor).store(pending)
+    editor.pendingSynthesis = pending
+    await settle(editor)
   }
 }
 
@@ -37,28 +60,103 @@ function tellHurried(editor: EditorSession, requests: SynthesisRequest[]) {
   if (hurried !== undefined) throw new Error(rowFailure('editor.voiceHurried', hurried))
 }
 
-async function sendEach(editor: EditorSession, requests: SynthesisRequest[], valid: Valid) {
-  for (const approved of requests) {
-    // Or the service would charge again for what another tab has dubbed meanwhile.
-    if (approved._legacy) await checkUnchangedOnService(editor, valid)
-    if (!valid() || editor.uncertain) return
-    takeUpSynthesis(editor)
-    if (editor.pendingSynthesis) return
-    const request = await orderOf(editor, renewed(editor, approved))
-    if (!valid()) return
-    synthesisRecord(editor).store(request)
-    editor.pendingSynthesis = request
-    await settleSynthesis(editor)
+/** Nobody waits for it: the balance shows on other pages only. */
+function refreshCredits({ library }: EditorSession) {
+  library.account().catch(() => {})
+}
+
+/** Takes the pending request from wherever it stands to a reloaded project. */
+async function settle(editor: EditorSession) {
+  const pending = editor.pendingSynthesis
+  if (!pending) return
+  const sameTask = editor.follow()
+  const settling = editor.changeService(async (valid) => {
+    if (!pending._result) await sendPending(editor, pending)
+    if (pending._legacy) await placeLegacyAudio(editor, pending, valid)
+    const reloaded = await reloadProject(editor, valid)
+    if (!reloaded) return
+    editor.showSaved(reloaded)
+    editor.removeDraft()
+    setAside(editor, editor.draftsAside, reloaded)
+    editor.history.clear()
+    closeRecord(editor, pending)
+  })
+  await settling.catch((error: unknown) => {
+    // The service has refused it, and so changed nothing.
+    if (sameTask() && !synthesisRecord(editor).latest(pending)) closeRecord(editor, pending)
+    throw error
+  })
+}
+
+/** Saves the new audio into what the service has by now, unless an earlier attempt has. */
+async function placeLegacyAudio(editor: EditorSession, pending: PendingSynthesis, valid: Valid) {
+  const result = pending._result!
+  const stored = await reloadProject(editor, valid)
+  if (!stored || Object.values(stored.tracks).some((block) => trackFileId(block) === result.s3Id)) return
+  editor.showSaved(stored)
+  const request = renewed(editor, pending)
+  const withAudio = nextVersion(stored, (copy) => applyLegacySynthesisResult(copy, request, result))
+  await sendProject(editor, withAudio)
+}
+
+/** Asks for the pending request's outcome again, and applies it. */
+export const recoverSynthesis = (editor: EditorSession) =>
+  attempt(editor, async ({ _attempted, _result }) => {
+    // Without a request id it would be charged again.
+    if (_attempted && !_result) throw new Error('EDITOR_LEGACY_SYNTHESIS_UNKNOWN')
+    await settle(editor)
+  })
+
+/** Finds a place for audio that the service made but could not place, and then settles its request. */
+export const recoverSynthesisFit = (editor: EditorSession) =>
+  attempt(editor, async (pending) => {
+    if (!pending._fitPending) return
+    editor.pause()
+    const reloaded = await editor.whileBusy((valid) => reloadProject(editor, valid))
+    if (!reloaded) return
+    if (!reloaded.manifest || !answeredRun(reloaded.manifest, pending)) throw new Error(CONFLICT)
+    editor.showSaved(reloaded)
+    editor.uncertain = false
+    editor.alignAudio()
+    if (await editor.save()) await settle(editor)
+  })
+
+async function attempt(editor: EditorSession, recover: (pending: PendingSynthesis) => Promise<void>) {
+  const pending = editor.pendingSynthesis
+  if (!pending || editor.busy || !editor.project || !editor.owned) return
+  const valid = editor.follow()
+  try {
+    await recover(pending)
+    refreshCredits(editor)
+  } catch (error) {
+    if (valid() && editor.pendingSynthesis) {
+      editor.lock(error)
+      editor.recoveryFailed = true
+      // Nothing that is paid is lost by it, or trying again can't help.
+      editor.mayGiveUp =
+        isRefusal(error) ||
+        DEFINITE_FAILURES.includes(messageOf(error)) ||
+        !(pending._result ?? pending._fitPending)
+    }
+    throw error
   }
 }
 
-/** Asked for again, work that was given up without an answer keeps its id, so that the two can't both be charged. */
-async function orderOf(
-  { library, taskId }: EditorSession,
-  request: SynthesisRequest,
-): Promise<PendingSynthesis> {
-  const { manifestRunContext: context } = request
-  if (!context) return { ...request, _attempted: true }
-  const operationId = await library.paid.begin({ key: dubbingKey(taskId, request) })
-  return { ...request, manifestRunContext: { ...context, operationId } }
+/** Gives up a legacy request that has no result. Should it have one after all, it is never applied. */
+export function closeLegacySynthesis(editor: EditorSession) {
+  const pending = editor.pendingSynthesis
+  if (!pending?._legacy || pending._result || editor.busy) return
+  // The request of an earlier visit or of another tab may have been answered while the notice was up.
+  const stored = synthesisRecord(editor).latest(pending)
+  if (stored?._result) editor.pendingSynthesis = stored
+  else closeRecord(editor, pending)
+}
+
+/** Drops a record that can't be settled. The project may be out of date, so it stays locked until it is opened again. */
+export function giveUpSynthesis(editor: EditorSession) {
+  const pending = editor.pendingSynthesis
+  if (!pending || !editor.mayGiveUp || editor.busy) return
+  closeRecord(editor, pending)
+  editor.uncertain = true
+  if (pending.manifestRunContext) rememberGivenUp(editor, pending)
 }

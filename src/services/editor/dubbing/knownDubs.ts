@@ -1,4 +1,5 @@
 import { markRaw } from 'vue'
+import { draftPlace } from '@/session/StoredOrder'
 import { projectRelations } from '../audio/projectRelations'
 import { connectedIds } from '../audio/subtitleAudioRelations'
 import type { EditorSession } from '../EditorSession'
@@ -120,19 +121,16 @@ function speechesOfBlocks(project: EditorProject) {
   return speeches
 }
 
-const keyOf = ({ taskId }: EditorSession) => `editor-spoken:${taskId}`
+const memoryOf = ({ platform, ownerId, taskId }: EditorSession) =>
+  draftPlace(platform, ownerId, `editor-spoken:${taskId}`)
 
-function recall(editor: EditorSession): Memory {
-  const memory = Object(editor.platform.loadDraft?.(editor.ownerId, keyOf(editor)))
-  return { texts: {}, ...memory }
-}
+const recall = (editor: EditorSession): Memory => ({ texts: {}, ...Object(memoryOf(editor).load()) })
 
 function remember(editor: EditorSession, memory: Memory) {
-  const { platform, ownerId } = editor
   const isEmpty = Object.keys(memory.texts).length === 0 && !memory.givenUp
-  if (isEmpty) return platform.removeDraft?.(ownerId, keyOf(editor))
   try {
-    platform.storeDraft?.(ownerId, keyOf(editor), memory)
+    if (isEmpty) memoryOf(editor).remove()
+    else memoryOf(editor).store(memory)
   } catch {
     // Without room on the device, only this visit knows it.
   }

@@ -4,15 +4,13 @@ import { blockSpeed, naturalLength, playedLength, playingStart } from '../audioB
 import type { EditorSession } from '../EditorSession'
 import type { AudioBlock, EditorProject, SubtitleRow } from '../project'
 import { ADDED_VOICE, rowId, trackFileId } from '../projectValues'
-import type { PlacementContext, PlacementItem, SynthesisBatch, SynthesisRequest } from './synthesis'
-
-type OpenProject = Pick<EditorSession, 'cueRelations'>
+import type { SynthesisBatch, SynthesisRequest } from './synthesis'
 
 const PLACED_BY_SERVICE = 'phase1_5'
 
 /** The request for one audio in place of all that voices the row, with every row that these blocks speak. */
 export function legacySynthesisRequest(
-  editor: OpenProject,
+  editor: EditorSession,
   project: EditorProject,
   index: number,
 ): SynthesisBatch {
@@ -59,7 +57,10 @@ export function spokenText(rows: SubtitleRow[]) {
     .join(' ')
 }
 
-function placementContext({ task, tracks }: EditorProject, key: string): PlacementContext {
+export type PlacementContext = ReturnType<typeof placementContext>
+
+/** The whole timeline of a legacy project that the service placed, and which of its items is voiced again. */
+function placementContext({ task, tracks }: EditorProject, key: string) {
   const blocks = Object.entries(tracks)
   const allPlaced = blocks.every(([, block]) => block.actualPlacementMode === PLACED_BY_SERVICE)
   if (task.renderTimelineRevision == null || !task.renderTimelinePlanSha256 || !allPlaced) {
@@ -77,7 +78,8 @@ function placementContext({ task, tracks }: EditorProject, key: string): Placeme
 
 const itemIdOf = (key: string, block: AudioBlock) => block.dubUnitId || `clip:${key}`
 
-function placementItem(itemId: string, block: AudioBlock): PlacementItem {
+/** One voice block, as the service's placement sees it. Times are ms. */
+function placementItem(itemId: string, block: AudioBlock) {
   const naturalDurationMs = Math.max(1, naturalLength(block))
   return {
     itemId,

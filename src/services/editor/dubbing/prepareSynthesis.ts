@@ -1,5 +1,4 @@
 import type { EditorSession } from '../EditorSession'
-import type { SubtitleRow } from '../project'
 import { findRowAgain, isSubtitleOnlyTask } from '../projectValues'
 import { rowFailure } from '../rowFailure'
 import { saveIfDirty } from '../session/saving'
@@ -49,15 +48,19 @@ async function savedProject(editor: EditorSession) {
   return (await saveIfDirty(editor)) && valid() ? editor.project : null
 }
 
-/** The request as the project has it by now: each one that is answered moves it on. Fails when it isn't what the user saw. */
-export function renewed(editor: EditorSession, approved: SynthesisRequest) {
+/** What the user confirmed, for the project as it is now: each answer moves it on. Fails when it would be something else. */
+export function renewed(editor: EditorSession, approved: SynthesisRequest): SynthesisRequest {
+  const { rows } = editor.project!
   const texts = approved.manifestRunContext?.translationTexts ?? {}
-  const speaksIt = (row: SubtitleRow) => row.translationUnitIds?.some((id) => id in texts)
-  const index = approved._legacy?.rows[0] ?? editor.project!.rows.findIndex(speaksIt)
+  const showsPart = (index: number) => rows[index]!.translationUnitIds?.some((id) => id in texts)
+  const indices = approved._legacy?.rows.slice(0, 1) ?? [...rows.keys()].filter(showsPart)
   try {
-    const { requests } = requestsOf(editor, index)
+    const requests = indices.flatMap((index) => requestsOf(editor, index).requests)
     const fresh = requests.find((request) => shown(request) === shown(approved))
-    if (fresh) return fresh
+    if (fresh) {
+      const { manifestRunContext, placementContext, _legacy } = fresh
+      return { ...approved, manifestRunContext, placementContext, _legacy }
+    }
   } catch {
     // Its rows can't be dubbed together any more.
   }
@@ -65,23 +68,10 @@ export function renewed(editor: EditorSession, approved: SynthesisRequest) {
 }
 
 /** What the user confirmed of a request, and the state that it was confirmed for. */
-function shown({
-  text,
-  timbre,
-  language,
-  manifestRunContext: context,
-  _legacy,
-  ...request
-}: SynthesisRequest) {
-  const audio = [context?.audioRunId, context?.translationTexts, _legacy?.rows, _legacy?.cueIds]
-  return JSON.stringify([
-    text,
-    timbre,
-    language,
-    audio,
-    request._approvedRunHash,
-    request._approvedPendingUnit,
-  ])
+function shown({ manifestRunContext: run, _legacy: target, ...request }: SynthesisRequest) {
+  const audio = run ? [run.audioRunId, run.translationTexts] : [target?.rows, target?.cueIds]
+  const state = request._approvedRunHash ?? request._approvedPendingUnit
+  return JSON.stringify([request.text, request.timbre, request.language, audio, state])
 }
 
 function usableRequests(editor: EditorSession, index: number) {

@@ -1,3 +1,5 @@
+import type { PlacementContext } from './legacyRequests'
+
 /** Which run to voice, and against which state of the plan. */
 export interface ManifestRunContext {
   /** The service answers and charges one id once. */
@@ -8,29 +10,6 @@ export interface ManifestRunContext {
   audioRunId: string
   /** By translation unit id. */
   translationTexts: Record<string, string>
-}
-
-/** One voice block, as the service's placement sees it. Times are ms. */
-export interface PlacementItem {
-  itemId: string
-  synthesisRunId: string
-  assetIdentity: string
-  immutableSourceBgMs: number
-  immutableSourceEgMs: number
-  naturalDurationMs: number
-  currentStartMs: number
-  currentOccupiedMs: number
-  currentSpeed: number
-  placementUserEdited: boolean
-}
-
-/** The whole timeline of a legacy project that the service placed. */
-export interface PlacementContext {
-  expectedTimelineRevision: unknown
-  expectedTimelinePlanSha256: unknown
-  /** The item that is voiced again. */
-  candidateItemId: string
-  items: PlacementItem[]
 }
 
 /** Where the app puts the new audio of a legacy project. */
@@ -72,15 +51,19 @@ export interface SynthesisBatch {
   failures?: string[]
 }
 
-/** A legacy project gets a file and places it itself; for a plan, the service has applied the result. */
-export interface SynthesisResult {
+/** What the service has changed in a plan, once it has applied the result. */
+export const PLAN_RESULT = [
+  'editorManifestV2',
+  'subtitleInfoJson',
+  'destTrackInfoJson',
+  'regeneratedRunId',
+] as const
+
+/** A legacy project gets a file and places it itself. */
+export interface SynthesisResult extends Partial<Record<(typeof PLAN_RESULT)[number], unknown>> {
   s3Id?: number
   audioDurationMs?: number
   placementResolution?: unknown
-  editorManifestV2?: unknown
-  subtitleInfoJson?: unknown
-  destTrackInfoJson?: unknown
-  regeneratedRunId?: unknown
 }
 
 /** A confirmed request, kept on the device until its result is part of the project. */

@@ -1,4 +1,4 @@
-import { takeUpSynthesis } from '../dubbing/settleSynthesis'
+import { takeUpSynthesis } from '../dubbing/pendingSynthesis'
 import type { EditorSession, Valid } from '../EditorSession'
 import { loadEditorProject, reportedVideoSize } from '../loadEditorProject'
 import { videoFileId } from '../projectValues'
