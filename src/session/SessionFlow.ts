@@ -69,8 +69,8 @@ export class SessionFlow extends Model {
   /** Raised by every end of a session. */
   sessionRevision = 0
   storageError = ''
+  /** The signed-in user's speech that no task is known for. */
   pendingSpeech: PendingSpeechSubmission | undefined = undefined
-  pendingSpeechOwner = 0
   /** A submission is going out, and nothing has failed yet. */
   submitting = false
   /** A look-up has brought no task for the started record, so the user may give it up. */
@@ -165,7 +165,6 @@ export class SessionFlow extends Model {
     this.forgetCredential()
     this.#forgetWork()
     this.pendingSpeech = undefined
-    this.pendingSpeechOwner = 0
     return Promise.resolve(removal).catch(() => {
       this.storageError = 'SECURE_STORAGE_ERROR'
     })

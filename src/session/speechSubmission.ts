@@ -18,9 +18,9 @@ import { isCredits } from './valueChecks'
 // before it is sent.
 
 /** The speech submission that may be sent again, or nothing. */
-export function openSpeech({ pendingSpeech, pendingSpeechOwner, recovery, owner }: SessionFlow) {
-  const own = owner > 0 && pendingSpeechOwner === owner && recovery?.owner === owner
-  return own && pendingSpeech && isValidPending(pendingSpeech, recovery) ? { ...pendingSpeech } : undefined
+export function openSpeech({ pendingSpeech, recovery }: SessionFlow) {
+  const valid = pendingSpeech && recovery && isValidPending(pendingSpeech, recovery)
+  return valid ? { ...pendingSpeech } : undefined
 }
 
 export async function submitSpeech(flow: SessionFlow, input: SpeechInput, confirmedCredits: number) {
@@ -55,7 +55,6 @@ export async function storePendingSpeech(flow: SessionFlow, record: PendingSpeec
   }
   if (ended()) throw new Error('SESSION_CHANGED')
   flow.pendingSpeech = { ...record }
-  flow.pendingSpeechOwner = owner
 }
 
 export async function loadPendingSpeech(flow: SessionFlow) {
@@ -64,7 +63,6 @@ export async function loadPendingSpeech(flow: SessionFlow) {
   if (!slot) return
   const replaced = flow.recordReplaced()
   flow.pendingSpeech = undefined
-  flow.pendingSpeechOwner = 0
   if (!awaitsSpeechTask(recovery)) {
     await slot.remove().catch(() => undefined)
     return
@@ -73,22 +71,16 @@ export async function loadPendingSpeech(flow: SessionFlow) {
     const text = await slot.read()
     if (replaced() || !text) return
     const { version, owner: writer, input } = Object(JSON.parse(text))
-    if (version === 1 && writer === owner && input && isValidPending(input, recovery)) {
-      flow.pendingSpeech = input
-      flow.pendingSpeechOwner = owner
-    } else {
-      await slot.remove()
-    }
+    const usable = version === 1 && writer === owner && input && isValidPending(input, recovery)
+    if (usable) flow.pendingSpeech = input
+    else await slot.remove()
   } catch {
     flow.storageError = 'SECURE_STORAGE_ERROR'
   }
 }
 
 export async function clearPendingSpeech(flow: SessionFlow, owner: number) {
-  if (flow.pendingSpeechOwner === owner) {
-    flow.pendingSpeech = undefined
-    flow.pendingSpeechOwner = 0
-  }
+  if (flow.owner === owner) flow.pendingSpeech = undefined
   try {
     await slotOf(flow, owner)?.remove()
   } catch {
