@@ -17,7 +17,7 @@ export interface PaidForm {
   confirm: Step
   /** What the screen shows of the order, in the words of `sent`. */
   shown: (app: AppController) => unknown
-  /** Where the order goes, and what its body asks for. */
+  /** The end of the address that the order goes to, and what its body asks for. */
   path: string
   sent: (body: any) => unknown
 }
@@ -53,7 +53,7 @@ export function sweepChoices(form: PaidForm) {
     for (const { choose, counts } of taps) if (!counts) await (await line.tap(choose))()
     await outcome()
     app.navigation.dispose()
-    const orders = user.service.log().filter((request) => request.path === path)
+    const orders = user.service.log().filter((request) => request.path.endsWith(path))
     const paid = orders.map(({ body }) => sent(body))
     expect(paid, moment).toEqual([confirmed])
     return confirmed
