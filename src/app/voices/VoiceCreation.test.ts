@@ -132,6 +132,15 @@ test('finding an unconfirmed clone leaves a design where it is', async () => {
   expect(user.app.models.library.rights).toMatchObject<Partial<RightsRecord>>({ timbreCloneUsed: 1 })
 })
 
+test('finding an unconfirmed design leaves one that is being generated', async () => {
+  const user = await signedInApp()
+  const creation = await prepareDesign(user.app)
+  user.service.fault({ method: 'POST', path: SAVE_DESIGN, effect: 'lose-reply' })
+  await creation.saveDesign().catch(ignored)
+  await Promise.all([creation.generate(), creation.recoverDesign()])
+  expect(creation).toMatchObject({ description: DESCRIPTION, step: 1, candidates: [{}, {}] })
+})
+
 test('a clone is made from the clip that was confirmed, though another is chosen meanwhile', async () => {
   const user = await signedInApp()
   const creation = await prepareClone(user.app, user)

@@ -161,9 +161,7 @@ export class VoiceCreationStore extends Model {
     await this.#action(async (current) => {
       this.progress = 0
       await this.quota('submit')
-      if (!current()) return
       const audioS3Id = audioFileId || (await this.#upload(clip, current))
-      if (!current()) return
       const { format } = clip
       const order = { name: name.trim(), remark: description || undefined, audioS3Id, format, audioSource }
       const clone = async () => {
@@ -172,7 +170,7 @@ export class VoiceCreationStore extends Model {
         if (!id) throw new Error('CLONE_SUBMISSION_UNKNOWN')
         return String(id)
       }
-      await this.#follow(await this.submission.send({ audioS3Id }, clone, current))
+      await this.#follow(await this.submission.send({ audioS3Id }, clone))
     })
   }
 
@@ -201,16 +199,12 @@ export class VoiceCreationStore extends Model {
   async generate() {
     const { description, gender, language } = this
     if (!isVoiceDescription(description)) throw new Error('INVALID_VOICE_DESCRIPTION')
-    await this.#action(async (current) => {
+    await this.#action(async () => {
       await this.quota('submit')
-      if (!current()) return
-      const candidates = await designCandidates(this.library, { description, gender, language })
-      if (!current()) return
-      this.candidates = candidates
+      this.candidates = await designCandidates(this.library, { description, gender, language })
       this.selected = null
       this.step = 1
-      const urls = await previewUrls(this.library, candidates)
-      if (current()) this.urls = urls
+      this.urls = await previewUrls(this.library, this.candidates)
     })
   }
 
@@ -230,11 +224,11 @@ export class VoiceCreationStore extends Model {
     const { selected, name, description } = this
     if (!selected || !isNewVoiceName(name) || !isVoiceDescription(description))
       throw new Error('INVALID_NAME')
-    await this.#action(async (current) => {
+    await this.#action(async () => {
       await this.quota('submit')
       this.#sentCandidate = selected.generatedVoiceId
       const save = () => saveCandidate(this.library, selected, name, description)
-      await this.designSubmission.send({ designName: name.trim() }, save, current)
+      await this.designSubmission.send({ designName: name.trim() }, save)
       await this.#reloadSlots()
     })
   }
@@ -242,7 +236,7 @@ export class VoiceCreationStore extends Model {
   /** Looks for the voice of an unconfirmed design. The wizard ends with it, unless another design is under way. */
   async recoverDesign() {
     await this.designSubmission.find()
-    if (this.selected?.generatedVoiceId === this.#sentCandidate) this.clear()
+    if (!this.busy && this.selected?.generatedVoiceId === this.#sentCandidate) this.clear()
     await this.#reloadSlots()
   }
 

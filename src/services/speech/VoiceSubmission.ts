@@ -53,10 +53,9 @@ export class VoiceSubmission extends Model {
     if (this.pending) throw new Error('CLONE_SUBMISSION_UNKNOWN')
   }
 
-  /** Gives the reply to the order; nothing when the wizard has moved on, or a look-up found the voice first. */
-  async send<T>(sign: VoiceSign, order: () => Promise<T>, current: () => boolean) {
+  /** Gives the reply to the order. */
+  async send<T>(sign: VoiceSign, order: () => Promise<T>) {
     const voices = await this.#ownVoices()
-    if (!current()) return undefined
     this.refuseWhilePending()
     const { owner } = this.library.session()
     const dropped = this.#dropped(owner)
@@ -71,14 +70,11 @@ export class VoiceSubmission extends Model {
     this.sending = true
     try {
       const reply = await order()
-      if (!current()) return undefined
       this.#forget(record)
       // What was dropped meanwhile is this very voice, in a tab that has yet to hear of it.
       this.#keepDropped(owner, this.#dropped(owner).slice(dropped.length))
       return reply
     } catch (error) {
-      if (!current()) throw error
-      if (!this.pending) return undefined
       if (isRefusal(error)) this.#drop(record)
       throw error
     } finally {
@@ -86,20 +82,20 @@ export class VoiceSubmission extends Model {
     }
   }
 
-  /** Gives the id of the voice that the pending order has made; nothing when none is pending any more. */
+  /** Gives the id of the voice that the pending order has made; nothing when none is pending. */
   async find() {
     const record = this.pending
     if (!record) return undefined
-    const settled = () => JSON.stringify(this.pending) !== JSON.stringify(record)
     try {
       const [made, another] = madeBy(record, await this.#ownVoices())
-      if (settled()) return undefined
       if (!made || another) throw new Error('CLONE_SUBMISSION_UNKNOWN')
       this.#forget(record)
       this.#keepDropped(record.owner, [])
       return made.id
-    } finally {
-      if (!settled()) this.mayGiveUp = !this.sending
+    } catch (error) {
+      // Somebody else may have signed in meanwhile.
+      this.mayGiveUp = this.pending?.owner === record.owner
+      throw error
     }
   }
 
