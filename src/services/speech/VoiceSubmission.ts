@@ -43,7 +43,7 @@ export class VoiceSubmission extends Model {
   }
 
   restore() {
-    this.pending = this.#stored(this.library.session().owner).load() ?? this.pending
+    this.pending = this.#stored.load() ?? this.pending
     this.mayGiveUp = false
   }
 
@@ -57,22 +57,22 @@ export class VoiceSubmission extends Model {
   async send<T>(sign: VoiceSign, order: () => Promise<T>) {
     const voices = await this.#ownVoices()
     this.refuseWhilePending()
-    const { owner } = this.library.session()
-    const dropped = this.#dropped(owner)
+    const dropped = this.#dropped
     const missing = dropped.filter((earlier) => !madeBy(earlier, voices).length)
     if (missing.length < dropped.length) {
-      this.#keepDropped(owner, missing)
+      this.#dropped = missing
       throw new Error('CLONE_ARRIVED_LATE')
     }
+    const { owner } = this.library.session()
     const record = { owner, ...sign, priorIds: voices.map(({ id }) => id) }
-    this.#stored(owner).store(record)
+    this.#stored.store(record)
     this.pending = record
     this.sending = true
     try {
       const reply = await order()
       this.#forget(record)
       // What was dropped meanwhile is this very voice, in a tab that has yet to hear of it.
-      this.#keepDropped(owner, this.#dropped(owner).slice(dropped.length))
+      this.#dropped = this.#dropped.slice(dropped.length)
       return reply
     } catch (error) {
       if (isRefusal(error)) this.#drop(record)
@@ -90,7 +90,7 @@ export class VoiceSubmission extends Model {
       const [made, another] = madeBy(record, await this.#ownVoices())
       if (!made || another) throw new Error('CLONE_SUBMISSION_UNKNOWN')
       this.#forget(record)
-      this.#keepDropped(record.owner, [])
+      this.#dropped = []
       return made.id
     } catch (error) {
       // Somebody else may have signed in meanwhile.
@@ -120,43 +120,46 @@ export class VoiceSubmission extends Model {
     return (voices ?? []).map((voice) => ({ ...voice, id: String(voice.id) }))
   }
 
-  #stored(owner: number) {
+  get #stored() {
+    const { owner } = this.library.session()
     return new StoredOrder<PendingVoice>(
       draftPlace(this.library.platform, owner, this.draftKey),
-      (record) => isVoiceOf(owner, record),
+      (record) =>
+        record.owner === owner &&
+        Array.isArray(record.priorIds) &&
+        (record.designName || Number.isSafeInteger(record.audioS3Id)),
       (record) => JSON.stringify(record),
     )
   }
 
   /** The voices that were cleared or refused since the last one that was made. */
-  #dropped(owner: number) {
-    const records = this.library.platform.loadDraft?.(owner, `${this.draftKey}-dropped`)
-    return Array.isArray(records) ? records.filter((record) => isVoiceOf(owner, record)) : []
+  get #dropped(): PendingVoice[] {
+    const records = this.#droppedPlace.load()
+    return Array.isArray(records) ? records : []
   }
 
-  #keepDropped(owner: number, records: PendingVoice[]) {
+  set #dropped(records) {
     try {
-      this.library.platform.storeDraft?.(owner, `${this.draftKey}-dropped`, records)
+      this.#droppedPlace.store(records)
     } catch {
       // A full store must not lock the tool.
     }
   }
 
+  get #droppedPlace() {
+    const { platform, session } = this.library
+    return draftPlace(platform, session().owner, `${this.draftKey}-dropped`)
+  }
+
   #drop(record: PendingVoice) {
     this.#forget(record)
-    this.#keepDropped(record.owner, [...this.#dropped(record.owner), record])
+    this.#dropped = [...this.#dropped, record]
   }
 
   #forget(record: PendingVoice) {
-    this.#stored(record.owner).remove(record)
+    this.#stored.remove(record)
     this.clear()
   }
-}
-
-function isVoiceOf(owner: number, stored: unknown): stored is PendingVoice {
-  const record = Object(stored) as PendingVoice
-  const signed = record.designName || Number.isSafeInteger(record.audioS3Id)
-  return record.owner === owner && Array.isArray(record.priorIds) && Boolean(signed)
 }
 
 function madeBy({ audioS3Id, designName, priorIds }: PendingVoice, voices: VoiceRecord[]) {
