@@ -20,7 +20,6 @@ import {
 } from './voiceDesign'
 import { VoiceSubmission } from './VoiceSubmission'
 
-type CreationMode = 'clone' | 'design'
 type AudioSource = 'upload' | 'library' | 'record'
 
 export interface VoiceCloneStatus {
@@ -36,7 +35,7 @@ export interface VoiceCloneStatus {
 
 /** The two wizards that make a voice: from a clip, and from a description. */
 export class VoiceCreationStore extends Model {
-  mode: CreationMode = 'clone'
+  mode: 'clone' | 'design' = 'clone'
   /** Clone: clip, name and consent, status. Design: description, candidates, name. */
   step = 0
   name = ''
