@@ -97,6 +97,11 @@ export class EditorSession extends EditorState {
     return this.ownerId > 0 && this.ownerId === this.owner()
   }
 
+  /** The new audio that was paid for and is not part of the project yet. */
+  get pendingSynthesis() {
+    return this.dubbingOrder?.pending ?? null
+  }
+
   get editable() {
     const occupied = this.loading || this.busy || this.rendering || this.batchingSynthesis
     return this.project !== null && !occupied && !this.uncertain && this.owned

@@ -1,6 +1,7 @@
 import { inOneTab } from '@/session/inOneTab'
 import { isRefusal } from '@/session/isRefusal'
 import { messageOf } from '@/session/messageOf'
+import type { OpenOrder } from '@/session/OpenOrder'
 import type { EditorSession, Valid } from '../EditorSession'
 import { trackFileId } from '../projectValues'
 import { rowFailure } from '../rowFailure'
@@ -11,7 +12,6 @@ import { LEGACY_SPEED_RANGE } from '../speedRanges'
 import { applyLegacySynthesisResult } from './applyLegacySynthesisResult'
 import { rememberGivenUp } from './knownDubs'
 import { answeredRun } from './manifestRequests'
-import { closeRecord, orderOf, sendPending, synthesisRecord, takeUpSynthesis } from './pendingSynthesis'
 import { renewed } from './prepareSynthesis'
 import type { PendingSynthesis, SynthesisRequest } from './synthesis'
 
@@ -43,14 +43,19 @@ async function sendEach(editor: EditorSession, requests: SynthesisRequest[], val
     // Or the service would charge again for what another tab has dubbed meanwhile.
     if (approved._legacy) await checkUnchangedOnService(editor, valid)
     if (!valid() || editor.uncertain) return
-    takeUpSynthesis(editor)
-    if (editor.pendingSynthesis) return
-    const pending = await orderOf(editor, renewed(editor, approved))
-    if (!valid()) return
-    synthesisRecord(editor).store(pending)
-    editor.pendingSynthesis = pending
-    await settle(editor)
+    // What another tab has left open comes first.
+    editor.dubbingOrder!.restore()
+    editor.uncertain = editor.pendingSynthesis !== null
+    if (editor.uncertain) return
+    const request = renewed(editor, approved)
+    await settle(editor, (order) => order.submit((requestId) => withId(request, requestId)))
   }
+}
+
+function withId(request: SynthesisRequest, requestId: string): PendingSynthesis {
+  const { manifestRunContext: context } = request
+  if (!context) return { ...request, _attempted: true, requestId }
+  return { ...request, manifestRunContext: { ...context, operationId: requestId } }
 }
 
 /** Nothing is lost when a voice needs more time than it has, but the user has to know. */
@@ -65,27 +70,33 @@ function refreshCredits({ library }: EditorSession) {
   library.account().catch(() => {})
 }
 
-/** Takes the pending request from wherever it stands to a reloaded project. */
-async function settle(editor: EditorSession) {
-  const pending = editor.pendingSynthesis
-  if (!pending) return
+/** Takes an order from wherever it stands to a reloaded project. */
+async function settle(editor: EditorSession, ask: (order: OpenOrder<PendingSynthesis>) => Promise<unknown>) {
+  const order = editor.dubbingOrder!
   const sameTask = editor.follow()
-  const settling = editor.changeService(async (valid) => {
-    if (!pending._result) await sendPending(editor, pending)
-    if (pending._legacy) await placeLegacyAudio(editor, pending, valid)
-    const reloaded = await reloadProject(editor, valid)
-    if (!reloaded) return
-    editor.showSaved(reloaded)
-    editor.removeDraft()
-    setAside(editor, editor.draftsAside, reloaded)
-    editor.history.clear()
-    closeRecord(editor, pending)
-  })
-  await settling.catch((error: unknown) => {
+  try {
+    await editor.changeService(async (valid) => {
+      if (!order.pending?._result) await ask(order)
+      if (order.pending?._legacy) await placeLegacyAudio(editor, order.pending, valid)
+      const reloaded = await reloadProject(editor, valid)
+      if (!reloaded) return
+      editor.showSaved(reloaded)
+      editor.removeDraft()
+      setAside(editor, editor.draftsAside, reloaded)
+      editor.history.clear()
+      close(editor)
+    })
+  } catch (error) {
     // The service has refused it, and so changed nothing.
-    if (sameTask() && !synthesisRecord(editor).latest(pending)) closeRecord(editor, pending)
+    if (sameTask() && !order.pending) close(editor)
     throw error
-  })
+  }
+}
+
+function close(editor: EditorSession) {
+  editor.dubbingOrder?.drop()
+  editor.recoveryFailed = editor.mayGiveUp = editor.uncertain = false
+  editor.error = ''
 }
 
 /** Saves the new audio into what the service has by now, unless an earlier attempt has. */
@@ -100,12 +111,12 @@ async function placeLegacyAudio(editor: EditorSession, pending: PendingSynthesis
 }
 
 /** Asks for the pending request's outcome again, and applies it. */
-export const recoverSynthesis = (editor: EditorSession) =>
-  attempt(editor, async ({ _attempted, _result }) => {
-    // Without a request id it would be charged again.
-    if (_attempted && !_result) throw new Error('EDITOR_LEGACY_SYNTHESIS_UNKNOWN')
-    await settle(editor)
-  })
+export const recoverSynthesis = (editor: EditorSession) => attempt(editor, () => settle(editor, askAgain))
+
+async function askAgain(order: OpenOrder<PendingSynthesis>) {
+  if (order.pending?._attempted) throw new Error('EDITOR_LEGACY_SYNTHESIS_UNKNOWN')
+  await order.sendAgain()
+}
 
 /** Finds a place for audio that the service made but could not place, and then settles its request. */
 export const recoverSynthesisFit = (editor: EditorSession) =>
@@ -118,7 +129,7 @@ export const recoverSynthesisFit = (editor: EditorSession) =>
     editor.showSaved(reloaded)
     editor.uncertain = false
     editor.alignAudio()
-    if (await editor.save()) await settle(editor)
+    if (await editor.save()) await settle(editor, askAgain)
   })
 
 async function attempt(editor: EditorSession, recover: (pending: PendingSynthesis) => Promise<void>) {
@@ -144,19 +155,20 @@ async function attempt(editor: EditorSession, recover: (pending: PendingSynthesi
 
 /** Gives up a legacy request that has no result. Should it have one after all, it is never applied. */
 export function closeLegacySynthesis(editor: EditorSession) {
-  const pending = editor.pendingSynthesis
-  if (!pending?._legacy || pending._result || editor.busy) return
+  const { dubbingOrder: order, pendingSynthesis: pending } = editor
+  if (!order || !pending?._legacy || pending._result || editor.busy) return
   // The request of an earlier visit or of another tab may have been answered while the notice was up.
-  const stored = synthesisRecord(editor).latest(pending)
-  if (stored?._result) editor.pendingSynthesis = stored
-  else closeRecord(editor, pending)
+  order.clear()
+  order.restore()
+  const stored = order.pending
+  if (!stored || (stored.requestId === pending.requestId && !stored._result)) close(editor)
 }
 
 /** Drops a record that can't be settled. The project may be out of date, so it stays locked until it is opened again. */
 export function giveUpSynthesis(editor: EditorSession) {
   const pending = editor.pendingSynthesis
   if (!pending || !editor.mayGiveUp || editor.busy) return
-  closeRecord(editor, pending)
+  close(editor)
   editor.uncertain = true
   if (pending.manifestRunContext) rememberGivenUp(editor, pending)
 }

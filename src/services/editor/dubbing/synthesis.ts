@@ -70,6 +70,8 @@ export interface SynthesisResult extends Partial<Record<(typeof PLAN_RESULT)[num
 export interface PendingSynthesis extends SynthesisRequest {
   /** Legacy: it may have reached the service, and is never sent again. */
   _attempted?: boolean
+  /** Legacy: what the device alone calls it. */
+  requestId?: string
   _result?: SynthesisResult
   /** The audio is made but has no place yet. */
   _fitPending?: boolean

@@ -1,4 +1,5 @@
 import { Model } from '@/session/Model'
+import type { OpenOrder } from '@/session/OpenOrder'
 import type { SpokenTexts } from '../dubbing/knownDubs'
 import type { PendingSynthesis, SynthesisBatch } from '../dubbing/synthesis'
 import type { EditorProject, EditorSelectionItem, SubtitleRow, TextSide } from '../project'
@@ -63,7 +64,7 @@ export class EditorState extends Model {
   auditionJob = false
 
   synthesis: SynthesisBatch | null = null
-  pendingSynthesis: PendingSynthesis | null = null
+  dubbingOrder: OpenOrder<PendingSynthesis> | undefined = undefined
   batchingSynthesis = false
   /** What is known of the dubbing's audio; see `learnDubs`. */
   spokenTexts: SpokenTexts = {}

@@ -1,4 +1,4 @@
-import { takeUpSynthesis } from '../dubbing/pendingSynthesis'
+import { dubbingOrder } from '../dubbing/dubbingOrder'
 import type { EditorSession, Valid } from '../EditorSession'
 import { loadEditorProject, reportedVideoSize } from '../loadEditorProject'
 import { videoFileId } from '../projectValues'
@@ -17,7 +17,9 @@ export async function openProject(editor: EditorSession, valid: Valid) {
   const project = loadEditorProject(task, video?.width ?? reported.width, video?.height ?? reported.height)
   editor.showSaved(project)
 
-  takeUpSynthesis(editor)
+  editor.dubbingOrder = dubbingOrder(editor.library, editor.taskId)
+  editor.dubbingOrder.restore()
+  editor.uncertain = editor.pendingSynthesis !== null
   resumeDrafts(editor, drafts)
   if (editor.available) await initialize(editor, valid)
 }
