@@ -202,9 +202,9 @@ export class AvatarStore extends Model implements SpeechFlow {
     }
   }
 
-  /** The temporary address of a picture or a sound. */
-  async addressOf({ originalFileS3Id }: AssetRecord) {
-    return (await this.library.mediaUrls([originalFileS3Id]))[originalFileS3Id] ?? ''
+  /** The temporary address of the speech that counts. */
+  async audioUrl() {
+    return this.effectiveAudio ? this.#addressOf(this.effectiveAudio) : ''
   }
 
   async prepareQuote() {
@@ -331,7 +331,7 @@ export class AvatarStore extends Model implements SpeechFlow {
       this.library.asset(pending.imageAssetId),
       this.library.asset(pending.audioAssetId),
     ])
-    const imageUrl = await this.addressOf(image)
+    const imageUrl = await this.#addressOf(image)
     if (this.video.pending?.idempotencyKey !== pending.idempotencyKey) return
     this.choices.clear()
     Object.assign(this, { image, imageUrl, audio, mode: 'audio', ratio: pending.aspectRatio })
@@ -345,7 +345,7 @@ export class AvatarStore extends Model implements SpeechFlow {
     else this.mode = 'audio'
     const chosen = await this.choices.fetch(kind, async () => {
       const asset = await load()
-      return { asset, url: kind === 'image' ? await this.addressOf(asset) : '' }
+      return { asset, url: kind === 'image' ? await this.#addressOf(asset) : '' }
     })
     if (!chosen) return
     this[kind] = chosen.asset
@@ -369,5 +369,9 @@ export class AvatarStore extends Model implements SpeechFlow {
 
   async #soundOf(taskId: number) {
     return this.library.asset(await this.library.api<number>(`/task/${taskId}/to-asset`, 'POST'))
+  }
+
+  async #addressOf({ originalFileS3Id }: AssetRecord) {
+    return (await this.library.mediaUrls([originalFileS3Id]))[originalFileS3Id] ?? ''
   }
 }
