@@ -13,8 +13,9 @@ import { GenerationHistory } from './GenerationHistory'
 import {
   checkForm,
   generationOrders,
-  generationTask,
+  imageTask,
   isUsableItem,
+  videoTask,
   type GenerationOrder,
 } from './generationTask'
 import {
@@ -142,7 +143,7 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
   setMobileMode = (mobileMode: MobileMode) => setMobileMode(this, mobileMode)
   chooseResolution = (resolution: string) => chooseResolution(this, resolution)
   reuse = (record: GenerationRecord) => reuse(this, record)
-  payload = () => generationTask(this)
+  payload = () => (this.kind === 'image' ? imageTask(this) : videoTask(this))
   validate = () => checkForm(this)
   addReferences = (assets: AssetRecord[], slot: ReferenceSlot = 'references') =>
     addReferences(this, assets, slot)

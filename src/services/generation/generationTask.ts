@@ -17,12 +17,11 @@ const submissionPath = (kind: GenerationKind) => `/${kind}/generation/submission
 /** What a press asks for. Images are one task; videos are a task each, with one draw id and an even share of the price. */
 export function generationOrders(form: GenerationStore, credits: number): GenerationOrder[] {
   const { count, kind } = form
-  const path = submissionPath(kind)
-  const task = generationTask(form)
-  if (kind === 'image') return [{ path, task, credits }]
+  const task = form.payload()
   const drawId = uuid4()
-  const draw = Array.from({ length: count }, (_, drawIndex) => ({ ...task, drawId, drawIndex }))
-  return draw.map((each) => ({ path, task: each, credits: credits / count }))
+  const videos = Array.from({ length: count }, (_, drawIndex) => ({ ...task, drawId, drawIndex }))
+  const tasks = kind === 'image' ? [task] : videos
+  return tasks.map((each) => ({ path: submissionPath(kind), task: each, credits: credits / tasks.length }))
 }
 
 /** Whether an item that was read from the device can be sent. */
@@ -30,11 +29,6 @@ export function isUsableItem(item: PaidItem<GenerationOrder>) {
   const { requestId, credits, path, task } = Object(item) as typeof item
   const known = [submissionPath('image'), submissionPath('video')].includes(path)
   return known && typeof requestId === 'string' && isCredits(credits) && Boolean(task)
-}
-
-/** The task that the form asks for. */
-export function generationTask(form: GenerationStore): GenerationTask {
-  return form.kind === 'image' ? imageTask(form) : videoTask(form)
 }
 
 /** Fails with the first reason why the form can't be submitted. */
@@ -63,7 +57,7 @@ function checkVideo(form: GenerationStore) {
     throw new Error('INVALID_MODEL_SETTINGS')
 }
 
-function imageTask(form: GenerationStore): GenerationTask {
+export function imageTask(form: GenerationStore): GenerationTask {
   const { firstFrame, referencePolicy } = form
   return {
     prompt: form.prompt.trim(),
@@ -75,7 +69,7 @@ function imageTask(form: GenerationStore): GenerationTask {
   }
 }
 
-function videoTask(form: GenerationStore): GenerationTask {
+export function videoTask(form: GenerationStore): GenerationTask {
   const { negativePrompt } = form
   const aspectRatio = form.aspectFollowsImage ? 'adaptive' : form.aspectRatio
   const takesNegative = form.spec?.supportedOptionalParams?.includes('negativePrompt')
