@@ -15,7 +15,7 @@ import type {
   VoiceRecord,
   WorkRecord,
 } from './records'
-import { findTask, SentOrders } from './SentOrders'
+import { SentOrders } from './SentOrders'
 import { normalizeSpeechWork } from './workFailures'
 
 /** The extra filters of the works list. */
@@ -45,7 +45,6 @@ export class AccountLibrary extends Model {
   voices: VoiceRecord[] = []
   voiceLoading = false
   voiceError = ''
-  readonly findTask = findTask(this)
   readonly works = new PagedList<WorkRecord>((page, keyword, filter) =>
     this.api(this.#worksPath(page, keyword, filter)),
   )

@@ -4,7 +4,7 @@ import { inOneTab } from '@/session/inOneTab'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { taskIdOf, type PaidOrder } from '@/session/SentOrders'
+import { findTask, taskOrder } from '@/session/SentOrders'
 import { draftPlace, StoredOrder } from '@/session/StoredOrder'
 import { isCredits } from '@/session/valueChecks'
 
@@ -225,17 +225,13 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
 
   /** Learns what an item has started that may have reached the service. */
   async #lookUp(item: PaidItem<Order>) {
-    const { findTask, paid } = this.library
-    if (item.started && !item.taskId) item.taskId = await paid.ask(item.requestId, findTask)
+    if (!item.started || item.taskId) return
+    item.taskId = await this.library.paid.ask(item.requestId, findTask(this.library))
   }
 
-  #paid(order: Order): PaidOrder {
+  #paid(order: Order) {
     const { key, path, task } = this.describe(order)
-    const send = async (requestId: string) => {
-      const body = { task, requestId, authorizedCredits: order.credits }
-      return taskIdOf(await this.library.api(path, 'POST', body))
-    }
-    return { key, send, find: this.library.findTask }
+    return taskOrder(this.library, key, path, { task, authorizedCredits: order.credits })
   }
 
   #finish() {
