@@ -1,9 +1,8 @@
 import type { AppController } from './AppController'
 import type { PageRules } from './PageRules'
-import type { PageName } from './state'
 
-/** Where the rules of each page stand. */
-export function pageRules(app: AppController): Record<PageName, PageRules> {
+/** The pages, and where the rules of each stand. */
+export function pageRules(app: AppController) {
   return {
     home: app.works.homePage,
     works: app.works.page,
@@ -25,5 +24,5 @@ export function pageRules(app: AppController): Record<PageName, PageRules> {
     rights: {},
     pricing: app.account.pricingPage,
     developer: app.account.developerPage,
-  }
+  } satisfies Record<string, PageRules>
 }

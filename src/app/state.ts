@@ -2,28 +2,11 @@ import { reactive } from 'vue'
 import { appLocale } from '@/i18n/texts'
 import type { LegalKind } from '@/session/legalPage'
 import type { AssetKind, CostQuote, VoiceRecord, WorkRecord } from '@/session/records'
+import type { pageRules } from './pages'
 import { storedTheme } from './theme'
 
 export type TabName = 'home' | 'agent' | 'assets' | 'voices'
-export type PageName =
-  | TabName
-  | 'create'
-  | 'speech'
-  | 'voice-create'
-  | 'generation'
-  | 'avatar'
-  | 'canvas'
-  | 'editor'
-  | 'cast'
-  | 'detail'
-  | 'works'
-  | 'support'
-  | 'pricing'
-  | 'developer'
-  | 'account'
-  | 'account-extras'
-  | 'rights'
-
+export type PageName = keyof ReturnType<typeof pageRules>
 export type DetailSource = 'result' | 'original'
 
 export const TABS: { key: TabName; icon: string }[] = [
