@@ -4,7 +4,7 @@ import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
 import type { BackStep, Way } from './PageRules'
 import { closeTopSheet } from './sheetStack'
-import { resetSessionState, type PageName, type TabName } from './state'
+import { sessionState, type PageName, type TabName } from './state'
 
 interface StackEntry {
   page: PageName
@@ -179,7 +179,7 @@ export class Navigation {
     for (const model of models.features) model.clear()
     for (const reset of sessionEnd) reset()
     quotes.resetQuote()
-    resetSessionState(state)
+    Object.assign(state, sessionState())
     audition.stopAudio()
     this.#stack = []
     state.page = 'home'

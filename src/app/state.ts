@@ -17,7 +17,7 @@ export const TABS: { key: TabName; icon: string }[] = [
 ]
 
 /** What belongs to the signed-in user and ends with the session. */
-function sessionState() {
+export function sessionState() {
   return {
     legalKind: '' as '' | LegalKind,
     toolsOpen: false,
@@ -50,9 +50,10 @@ function sessionState() {
   }
 }
 
-/** What stays whoever is signed in. */
-function lastingState() {
-  return {
+/** The screen state of the one page. */
+export function createState() {
+  /** What stays whoever is signed in. */
+  const lasting = {
     page: 'home' as PageName,
     theme: storedTheme(),
     locale: appLocale,
@@ -67,15 +68,5 @@ function lastingState() {
     audioTime: 0,
     audioDuration: 0,
   }
-}
-
-/** The screen state of the one page. */
-export function createState() {
-  return reactive({ ...lastingState(), ...sessionState() })
-}
-
-type AppState = ReturnType<typeof createState>
-
-export function resetSessionState(state: AppState) {
-  Object.assign(state, sessionState())
+  return reactive({ ...lasting, ...sessionState() })
 }
