@@ -125,7 +125,7 @@ export class Quotes extends Feature {
 
   /** All that is paid for, as the form shows it now. */
   order() {
-    const { models, state, swap } = this.app
+    const { models, state } = this.app
     const { batch, flow, taskForm } = models
     const { faceMode, portraitAgreed, tool } = taskForm
     const lipAudio = tool === 'lip' ? taskForm.lipAudio : undefined
@@ -142,7 +142,7 @@ export class Quotes extends Feature {
       companionSize: (lipAudio ?? portrait)?.size,
       portraitAgreed,
       // The model is instructed in Chinese, whatever language the app shows.
-      prompt: swap.isGenerated ? localizedMessage(`modal.${faceMode}Swap.editPrompt`, 'zh-CN') : '',
+      prompt: taskForm.isGenerated ? localizedMessage(`modal.${faceMode}Swap.editPrompt`, 'zh-CN') : '',
     }
   }
 
@@ -188,7 +188,7 @@ export class Quotes extends Feature {
     if (!batch.videoLimits) await batch.loadLimits()
     if (!current()) return null
     this.#check(this.order())
-    if (swap.isGenerated) return swap.price(current)
+    if (taskForm.isGenerated) return swap.price(current)
     if (taskForm.tool === 'translate') await taskVoice.suggest(current)
     if (current() && taskForm.tool === 'erase') await this.#checkFreeQuota(current)
     return current() ? this.#priceItems(current) : null

@@ -92,7 +92,7 @@ export class Resume extends Feature {
       await queue.giveUp()
       sources.leaveOut(queue.paidVideos)
       // A swap may have been refused for its price.
-      if (this.app.swap.isGenerated) await personSwap.load()
+      if (this.app.models.taskForm.isGenerated) await personSwap.load()
       await sources.restoreVideo()
       await quotes.estimate()
     })

@@ -54,10 +54,10 @@ export class Sources extends Feature {
 
   /** What the form needs of the service, and the video of an interrupted task. */
   load = async () => {
-    const { languages, models, quotes, runner, swap } = this.app
-    const { batch, collections, personSwap } = models
+    const { languages, models, quotes, runner } = this.app
+    const { batch, collections, personSwap, taskForm } = models
     const price = async () => {
-      const unpriced = swap.isGenerated && !personSwap.models.length
+      const unpriced = taskForm.isGenerated && !personSwap.models.length
       await Promise.all([this.restoreVideo(), unpriced && personSwap.load()])
       await quotes.ensure()
     }

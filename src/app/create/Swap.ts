@@ -7,12 +7,6 @@ import type { TaskOrder } from './Quotes'
 
 /** Swaps a face, a head or a whole person for that of a portrait. */
 export class Swap extends Feature {
-  /** A head or person swap, which has a price and a submission of its own. */
-  get isGenerated() {
-    const { faceMode, tool } = this.app.models.taskForm
-    return tool === 'face' && faceMode !== 'face'
-  }
-
   setFaceMode = async (mode: FaceMode) => {
     const { models, quotes, sources } = this.app
     const { personSwap, taskForm } = models

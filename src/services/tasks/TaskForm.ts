@@ -41,11 +41,6 @@ export interface Portrait {
   size: number
 }
 
-/** One new voice for everybody, each speaker's own voice, or new subtitles only. */
-type TranslationMode = 'dub-single' | 'dub-multi' | 'subtitle'
-/** Where the source subtitles are taken from: the speech, or the text on the screen. */
-type SubtitleSource = 'audio' | 'screen'
-
 const DRAWN_REGION = 2
 const SWAP_TYPES: Record<FaceMode, number> = { face: FACE_SWAP, head: HEAD_SWAP, person: PERSON_SWAP }
 const KEEP_SUBTITLES = -2
@@ -59,9 +54,11 @@ export class TaskForm extends Model {
   eraseMode = 1
   /** What to erase, or where the subtitles stand. */
   regions: NormalizedRegion[] = []
-  translationMode: TranslationMode = 'dub-single'
+  /** One new voice for everybody, each speaker's own voice, or new subtitles only. */
+  translationMode: 'dub-single' | 'dub-multi' | 'subtitle' = 'dub-single'
   voice: VoiceRecord | undefined = undefined
-  subtitleSource: SubtitleSource = 'audio'
+  /** Where the source subtitles are taken from: the speech, or the text on the screen. */
+  subtitleSource: 'audio' | 'screen' = 'audio'
   /** Speakers are assigned to the roles of a group first. */
   cast = false
   /** The asset group that holds the roles. */
@@ -92,6 +89,11 @@ export class TaskForm extends Model {
     return this.translationMode === 'dub-multi' && this.cast ? ROLE_TRANSLATION : TRANSLATION
   }
 
+  /** A head or person swap, which has a price and a submission of its own. */
+  get isGenerated() {
+    return this.tool === 'face' && this.faceMode !== 'face'
+  }
+
   /** The group that holds the roles, while there is one. */
   get group() {
     return this.groups().find(({ id }) => id === this.projectId)
@@ -117,17 +119,35 @@ export class TaskForm extends Model {
 
   /** Fails with the message key of the first thing that is missing. */
   validate() {
-    const problem = this.tool === 'translate' ? this.#translationProblem() : this.#eraseProblem()
-    if (problem) throw new Error(problem)
+    const { cast, destLang, eraseMode, group, originalLang, regions, subtitleSource, translationMode } = this
+    const multi = translationMode === 'dub-multi'
+    const screen = subtitleSource === 'screen'
+    const rules: Partial<Record<VideoTool, [broken: boolean, key: string][]>> = {
+      erase: [[eraseMode === DRAWN_REGION && !regions.length, 'modal.erase.drawFrameError']],
+      translate: [
+        [originalLang === destLang, 'modal.unifiedTranslation.sameLanguageError'],
+        [translationMode === 'dub-single' && !this.voice, 'modal.videoTranslation.form.pleaseSelectTimbre'],
+        [multi && cast && !group, 'modal.roleCast.errors.selectProject'],
+        [screen && multi, 'modal.unifiedTranslation.ocrInstantCloneUnsupported'],
+        [!this.validOcrSourceLanguage, 'modal.unifiedTranslation.ocrSourceRequired'],
+        [screen && !regions.length, 'modal.erase.drawFrameError'],
+      ],
+    }
+    const problem = rules[this.tool]?.find(([broken]) => broken)
+    if (problem) throw new Error(problem[1])
   }
 
   /** The task as the service takes it. */
   payload(): TaskFields {
-    const { lipAudio, portrait, taskType } = this
-    if (this.tool === 'erase') return this.#eraseTask()
-    if (this.tool === 'translate') return this.#translationTask()
-    if (this.tool === 'face') return { taskType, imageS3Id: portrait?.fileId }
-    return { taskType, ...(lipAudio && { audioAssetId: lipAudio.id }) }
+    const { eraseMode, regions, taskType } = this
+    if (this.tool === 'translate') return this.#translation()
+    if (this.tool === 'face') return { taskType, imageS3Id: this.portrait?.fileId }
+    if (this.tool === 'lip') return { taskType, audioAssetId: this.lipAudio?.id }
+    const drawn = eraseMode === DRAWN_REGION && {
+      normalizedRegions: regions,
+      regions: JSON.stringify(regions),
+    }
+    return { taskType, provider: 'ji_ke', subtitleRemoval: eraseMode, erasureType: 1, ...drawn }
   }
 
   /** The body that asks for the price of one video. */
@@ -149,38 +169,7 @@ export class TaskForm extends Model {
     this.faceMode = 'face'
   }
 
-  #eraseProblem() {
-    const missing = this.tool === 'erase' && this.eraseMode === DRAWN_REGION && !this.regions.length
-    return missing ? 'modal.erase.drawFrameError' : ''
-  }
-
-  #translationProblem() {
-    const { cast, destLang, group, originalLang, regions, subtitleSource, translationMode, voice } = this
-    const multi = translationMode === 'dub-multi'
-    const screen = subtitleSource === 'screen'
-    const rules: [broken: boolean, key: string][] = [
-      [originalLang === destLang, 'modal.unifiedTranslation.sameLanguageError'],
-      [translationMode === 'dub-single' && !voice, 'modal.videoTranslation.form.pleaseSelectTimbre'],
-      [multi && cast && !group, 'modal.roleCast.errors.selectProject'],
-      [screen && multi, 'modal.unifiedTranslation.ocrInstantCloneUnsupported'],
-      [!this.validOcrSourceLanguage, 'modal.unifiedTranslation.ocrSourceRequired'],
-      [screen && !regions.length, 'modal.erase.drawFrameError'],
-    ]
-    return rules.find(([broken]) => broken)?.[1]
-  }
-
-  #eraseTask(): TaskFields {
-    const { eraseMode, regions } = this
-    return {
-      taskType: ERASE,
-      provider: 'ji_ke',
-      subtitleRemoval: eraseMode,
-      erasureType: 1,
-      ...(eraseMode === DRAWN_REGION && { normalizedRegions: regions, regions: JSON.stringify(regions) }),
-    }
-  }
-
-  #translationTask(): TaskFields {
+  #translation(): TaskFields {
     const { destLang, originalLang, regions, subtitleSource, taskType } = this
     const multi = this.translationMode === 'dub-multi'
     const task = {
