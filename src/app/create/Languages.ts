@@ -8,32 +8,35 @@ interface LanguageOption {
   name: string
 }
 
-type LanguageList = 'original' | 'target'
+type Side = 'original' | 'target'
 
 /** The languages that a video can be translated from and into. */
 export class Languages extends Feature {
-  readonly #lists = reactive<Record<LanguageList, LanguageOption[]>>({ original: [], target: [] })
+  readonly #lists = reactive<Record<Side, LanguageOption[]>>({ original: [], target: [] })
 
   /** The open list, named for the user. */
   get languageOptions() {
     const { models, state } = this.app
-    const list = state.languagePicker === 'original' ? 'original' : 'target'
-    const readable = list === 'original' && models.taskForm.subtitleSource === 'screen'
-    return this.#lists[list]
-      .filter((option) => !readable || isOcrLanguage(option.value))
-      .map((option) => ({ value: option.value, name: this.#label(option.value, option.name) }))
+    const side = state.languagePicker || 'target'
+    const fromScreen = side === 'original' && models.taskForm.subtitleSource === 'screen'
+    return this.#lists[side]
+      .filter(({ value }) => !fromScreen || isOcrLanguage(value))
+      .map(({ value }) => ({ value, name: this.langName(value, side) }))
   }
 
-  langName = (code: string, list: LanguageList) =>
-    this.#label(code, this.#lists[list].find((option) => option.value === code)?.name ?? code)
+  langName = (code: string, side: Side) => {
+    if (code === 'auto') return this.app.message('modal.common.autoDetect')
+    const option = this.#lists[side].find(({ value }) => value === code)
+    return languageDisplayName(code, this.app.state.locale) || option?.name || code
+  }
 
-  open = async (list: LanguageList) => {
+  open = async (side: Side) => {
+    const { runner, state } = this.app
     if (!this.app.requireSignIn()) return
-    this.app.state.languagePicker = list
-    if (this.#lists[list].length) return
-    await this.app.runner.runAction(this.loadLanguageOptions)
+    state.languagePicker = side
+    if (!this.#lists[side].length) await runner.runAction(this.loadLanguageOptions)
     // The reason stands on the page, below the sheet.
-    if (!this.#lists[list].length) this.app.state.languagePicker = ''
+    if (!this.#lists[side].length) state.languagePicker = ''
   }
 
   selectLanguage = (code: string) => {
@@ -45,16 +48,11 @@ export class Languages extends Feature {
   }
 
   loadLanguageOptions = async () => {
-    const { models } = this.app
-    if (models.taskForm.tool !== 'translate') return
+    const { library, taskForm } = this.app.models
+    if (taskForm.tool !== 'translate') return
     const [original, target] = await Promise.all(
-      [2, 3].map((type) => models.library.api<LanguageOption[]>(`/common/option/video?type=${type}`)),
+      [2, 3].map((type) => library.api<LanguageOption[]>(`/common/option/video?type=${type}`)),
     )
     Object.assign(this.#lists, { original, target })
-  }
-
-  #label(code: string, fallback: string) {
-    if (code === 'auto') return this.app.message('modal.common.autoDetect')
-    return languageDisplayName(code, this.app.state.locale) || fallback
   }
 }
