@@ -11,12 +11,11 @@ import { Canvas } from './canvas/Canvas'
 import { Cast } from './cast/Cast'
 import { Create } from './create/Create'
 import { Languages } from './create/Languages'
-import { LipAudio } from './create/LipAudio'
+import { Places } from './create/Places'
 import { Quotes } from './create/Quotes'
 import { Resume } from './create/Resume'
 import { Sources } from './create/Sources'
 import { Swap } from './create/Swap'
-import { TaskVoice } from './create/TaskVoice'
 import { Editor } from './editor/Editor'
 import { Generation } from './generation/Generation'
 import { createModels } from './models'
@@ -48,9 +47,8 @@ export class AppController {
   readonly quotes = new Quotes(this)
   readonly languages = new Languages(this)
   readonly sources = new Sources(this)
+  readonly places = new Places(this)
   readonly swap = new Swap(this)
-  readonly lipAudio = new LipAudio(this)
-  readonly taskVoice = new TaskVoice(this)
   readonly voiceCreation = new VoiceCreation(this)
   readonly voiceLibrary = new VoiceLibrary(this)
   readonly tools = new Tools(this)

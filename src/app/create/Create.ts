@@ -19,10 +19,10 @@ export class Create extends Feature {
     signedIn: () => this.app.sources.load(),
 
     pickers: () => {
-      const { state, taskVoice } = this.app
+      const { places, state } = this.app
       return [
         [state.regionOpen, () => (state.regionOpen = false)],
-        [state.voicePickerOpen, taskVoice.closePicker],
+        [state.voicePickerOpen, places.closeVoices],
       ]
     },
 
@@ -63,19 +63,18 @@ export class Create extends Feature {
     },
 
     useAssets: async (assets, tool) => {
-      const { lipAudio, sources } = this.app
+      const { places, sources } = this.app
       if (sources.locked) return
-      if (tool.key === 'lip' && assets[0]?.kind === 'audio') return lipAudio.use(assets[0])
+      if (tool.key === 'lip' && assets[0]?.kind === 'audio') return places.selectLipAudio(assets)
       await sources.useVideos(assets)
     },
   }
 
   /** What the open library picker offers, and who takes it. */
   get picker() {
-    const { lipAudio, sources, state, swap } = this.app
-    if (state.assetPicker === 'image') return { constraint: PORTRAIT_LIMIT, onSelect: swap.selectPortrait }
-    if (state.assetPicker === 'audio')
-      return { constraint: LIP_AUDIO_LIMIT, onSelect: lipAudio.selectLipAudio }
+    const { places, sources, state } = this.app
+    if (state.assetPicker === 'image') return { constraint: PORTRAIT_LIMIT, onSelect: places.selectPortrait }
+    if (state.assetPicker === 'audio') return { constraint: LIP_AUDIO_LIMIT, onSelect: places.selectLipAudio }
     const { videoConstraint: constraint, videoMaxCount: maxCount } = sources
     return { constraint, maxCount, onSelect: sources.selectVideoAssets }
   }

@@ -1,5 +1,4 @@
 import { localizedMessage } from '@/i18n/texts'
-import type { Place, TaskForm } from '@/services/tasks/TaskForm'
 import { isRefusal } from '@/session/isRefusal'
 import { Latest } from '@/session/Latest'
 import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
@@ -75,23 +74,6 @@ export class Quotes extends Feature {
   async ensure() {
     const { quote, quoteLoading } = this.app.state
     if (!quote && !quoteLoading) await this.estimate()
-  }
-
-  /** Empties a place of the form, and fills it as soon as what was chosen has arrived. */
-  async fill<P extends Place>(place: P, load: () => Promise<TaskForm[P]>) {
-    const { taskForm } = this.app.models
-    taskForm.empty(place)
-    this.resetQuote()
-    try {
-      const chosen = await taskForm.choices.fetch(place, load)
-      if (!chosen) return
-      taskForm[place] = chosen
-    } catch (error) {
-      // A suggested voice would go unseen in place of the chosen one.
-      if (place !== 'voice' || taskForm.tool !== 'translate') void this.estimate()
-      throw error
-    }
-    await this.estimate()
   }
 
   /** Opens the confirmation, or asks for a new price when the form has changed. */
@@ -183,13 +165,13 @@ export class Quotes extends Feature {
   }
 
   async #price(current: () => boolean): Promise<CostQuote | null> {
-    const { models, swap, taskVoice } = this.app
+    const { models, places, swap } = this.app
     const { batch, taskForm } = models
     if (!batch.videoLimits) await batch.loadLimits()
     if (!current()) return null
     this.#check(this.order())
     if (taskForm.isGenerated) return swap.price(current)
-    if (taskForm.tool === 'translate') await taskVoice.suggest(current)
+    if (taskForm.tool === 'translate') await places.suggestVoice(current)
     if (current() && taskForm.tool === 'erase') await this.#checkFreeQuota(current)
     return current() ? this.#priceItems(current) : null
   }

@@ -125,7 +125,6 @@ export class Sources extends Feature {
     for (const asset of assets) this.checkAsset(asset)
     batch.setAssets(assets, taskForm.taskType)
     this.#takeVideos(assets)
-    this.app.state.assetPicker = ''
     await quotes.estimate()
   }
 

@@ -1,7 +1,6 @@
 import { loadTexts } from '@/i18n/texts'
 import type { FaceMode } from '@/services/tasks/TaskForm'
-import { PORTRAIT_LIMIT } from '@/session/mediaConstraints'
-import type { AssetRecord, CostQuote } from '@/session/records'
+import type { CostQuote } from '@/session/records'
 import { Feature } from '../Feature'
 import type { TaskOrder } from './Quotes'
 
@@ -20,32 +19,6 @@ export class Swap extends Feature {
     if (mode !== 'face') await personSwap.load()
     await quotes.ensure()
   }
-
-  pickImage = async () => {
-    const { models, quotes, runner, sources } = this.app
-    if (!this.app.requireSignIn()) return
-    await runner.runAction(async () => {
-      const image = await models.flow.uploadImage((picked) => {
-        sources.check(picked, PORTRAIT_LIMIT)
-        models.taskForm.empty('portrait')
-      })
-      models.taskForm.portrait = { ...image, assetId: 0 }
-      await quotes.estimate()
-    })
-  }
-
-  selectPortrait = ([asset]: AssetRecord[]) =>
-    this.app.runner.runAction(async () => {
-      const { models, quotes, sources, state, t } = this.app
-      if (!asset) return
-      sources.checkAsset(asset, PORTRAIT_LIMIT)
-      state.assetPicker = ''
-      await quotes.fill('portrait', async () => {
-        const path = await models.collections.assetUrl(asset)
-        if (!path) throw new Error(t('error'))
-        return { fileId: asset.originalFileS3Id, assetId: asset.id, path, size: asset.size }
-      })
-    })
 
   async price(current: () => boolean): Promise<CostQuote | null> {
     const { models, totalCredits } = this.app

@@ -27,7 +27,7 @@ sweepChoices({
   },
   places: {
     portrait: ['a.jpg', 'b.jpg'].map((name) => async (app, user) => {
-      await app.swap.selectPortrait([asset(user, name)])
+      await app.places.selectPortrait([asset(user, name)])
       app.models.taskForm.portraitAgreed = true
     }),
   },
@@ -41,7 +41,7 @@ sweepChoices({
   name: 'a translation',
   prepare: openWith('translate'),
   places: {
-    voice: ['1001', '1002'].map((id) => (app) => app.taskVoice.chooseTaskVoice({ id } as VoiceRecord)),
+    voice: ['1001', '1002'].map((id) => (app) => app.places.chooseTaskVoice({ id } as VoiceRecord)),
   },
   shown: ({ models }) => models.taskForm.voice?.id,
   path: '/task/submissions',

@@ -27,7 +27,7 @@ async function importVideos({ app, phone }: SignedIn, count: number) {
 
 async function pickPortrait({ app, phone }: SignedIn, size = 2048) {
   phone.pick({ name: 'face.png', size })
-  await app.swap.pickImage()
+  await app.places.pickImage()
   app.models.taskForm.portraitAgreed = true
 }
 
@@ -57,7 +57,7 @@ const WAYS = {
   async lip(user: SignedIn) {
     await user.app.tools.useAssets(await importVideos(user, 1), toolOf('lip'))
     user.phone.pick({ name: 'voice.mp3' })
-    await user.app.lipAudio.uploadLipAudio()
+    await user.app.places.uploadLipAudio()
   },
 }
 
@@ -223,7 +223,7 @@ test('a sound chosen while an older one is being uploaded stays', async () => {
   await app.tools.openTool(toolOf('lip'))
   service.fault({ method: 'POST', path: '/file/app-upload/*/complete', effect: 'delay', ms: 200 })
   phone.pick({ name: 'older.mp3' })
-  const upload = app.lipAudio.uploadLipAudio()
+  const upload = app.places.uploadLipAudio()
   await vi.waitFor(() => expect(mediaImport.busy).toBe(true), { interval: 1 })
   const chosen = service.addAsset(PHONE_NUMBER, { name: 'newer.mp3' })
   await app.tools.useAssets([chosen], toolOf('lip'))
