@@ -15,7 +15,6 @@ import { Places } from './create/Places'
 import { Quotes } from './create/Quotes'
 import { Resume } from './create/Resume'
 import { Sources } from './create/Sources'
-import { Swap } from './create/Swap'
 import { Editor } from './editor/Editor'
 import { Generation } from './generation/Generation'
 import { createModels } from './models'
@@ -48,7 +47,6 @@ export class AppController {
   readonly languages = new Languages(this)
   readonly sources = new Sources(this)
   readonly places = new Places(this)
-  readonly swap = new Swap(this)
   readonly voiceCreation = new VoiceCreation(this)
   readonly voiceLibrary = new VoiceLibrary(this)
   readonly tools = new Tools(this)

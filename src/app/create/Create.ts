@@ -1,11 +1,19 @@
-import type { VideoTool } from '@/services/tasks/TaskForm'
+import type { FaceMode, VideoTool } from '@/services/tasks/TaskForm'
 import { LIP_AUDIO_LIMIT, PORTRAIT_LIMIT } from '@/session/mediaConstraints'
 import type { AssetKind } from '@/session/records'
-import { ROLE_TRANSLATION } from '@/session/taskTypes'
+import { ERASE, FACE_SWAP, HEAD_SWAP, LIP_SYNC, PERSON_SWAP, ROLE_TRANSLATION } from '@/session/taskTypes'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
 
-const FACE_LABELS = { face: 'startFace', head: 'startHead', person: 'startPerson' }
+/** What the button that starts a task says; the others translate. */
+const LABELS: Record<number, string> = {
+  [ERASE]: 'startErase',
+  [LIP_SYNC]: 'startLip',
+  [FACE_SWAP]: 'startFace',
+  [HEAD_SWAP]: 'startHead',
+  [PERSON_SWAP]: 'startPerson',
+  [ROLE_TRANSLATION]: 'startCast',
+}
 
 /** The one form that the video tools share. Its sources, price and options are the classes beside this one. */
 export class Create extends Feature {
@@ -37,10 +45,9 @@ export class Create extends Feature {
     leave: () => (this.app.state.submitConfirm = false),
 
     openTool: async ({ key }) => {
-      const { models, navigation, quotes, sources, tools } = this.app
+      const { models, navigation, sources, tools } = this.app
       if (!tools.freeWorkbench()) return
       models.taskForm.tool = key as VideoTool
-      quotes.resetQuote()
       navigation.go('create')
       if (this.app.requireSignIn()) await sources.load()
     },
@@ -55,7 +62,7 @@ export class Create extends Feature {
         subject: videos ?? '',
         credits: state.quote?.cost,
         pricing: state.quoteLoading,
-        label: t(this.#submitLabel()),
+        label: t(LABELS[models.taskForm.taskType] ?? 'startTranslate'),
         ready: quotes.canSubmit,
         submit: quotes.submit,
         confirm: quotes.confirmSubmit,
@@ -65,28 +72,32 @@ export class Create extends Feature {
     useAssets: async (assets, tool) => {
       const { places, sources } = this.app
       if (sources.locked) return
-      if (tool.key === 'lip' && assets[0]?.kind === 'audio') return places.selectLipAudio(assets)
-      await sources.useVideos(assets)
+      if (tool.key === 'lip' && assets[0]?.kind === 'audio') await places.selectLipAudio(assets)
+      else await sources.selectVideoAssets(assets)
     },
   }
 
   /** What the open library picker offers, and who takes it. */
   get picker() {
     const { places, sources, state } = this.app
+    const { selectVideoAssets, videoConstraint, videoMaxCount } = sources
     if (state.assetPicker === 'image') return { constraint: PORTRAIT_LIMIT, onSelect: places.selectPortrait }
     if (state.assetPicker === 'audio') return { constraint: LIP_AUDIO_LIMIT, onSelect: places.selectLipAudio }
-    const { videoConstraint: constraint, videoMaxCount: maxCount } = sources
-    return { constraint, maxCount, onSelect: sources.selectVideoAssets }
+    return { constraint: videoConstraint, maxCount: videoMaxCount, onSelect: selectVideoAssets }
+  }
+
+  setFaceMode = async (mode: FaceMode) => {
+    const { models, quotes, sources } = this.app
+    const { personSwap, taskForm } = models
+    if (sources.locked) return
+    // Each mode asks for a consent of its own.
+    if (mode !== taskForm.faceMode) taskForm.portraitAgreed = false
+    taskForm.faceMode = mode
+    if (mode !== 'face') personSwap.mode = mode
+    await quotes.estimate()
   }
 
   pickLibrary = (kind: AssetKind) => {
     if (this.app.requireSignIn()) this.app.state.assetPicker = kind
-  }
-
-  #submitLabel() {
-    const { faceMode, taskType, tool } = this.app.models.taskForm
-    if (tool === 'face') return FACE_LABELS[faceMode]
-    if (tool === 'translate') return taskType === ROLE_TRANSLATION ? 'startCast' : 'startTranslate'
-    return tool === 'erase' ? 'startErase' : 'startLip'
   }
 }

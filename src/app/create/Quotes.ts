@@ -1,28 +1,23 @@
-import { localizedMessage } from '@/i18n/texts'
-import { isRefusal } from '@/session/isRefusal'
+import { loadTexts, localizedMessage } from '@/i18n/texts'
+import type { Portrait } from '@/services/tasks/TaskForm'
 import { Latest } from '@/session/Latest'
-import { LIP_AUDIO_LIMIT } from '@/session/mediaConstraints'
-import { messageOf } from '@/session/messageOf'
 import type { CostQuote } from '@/session/records'
 import { isCredits } from '@/session/valueChecks'
 import { Feature } from '../Feature'
 
 const QUOTES_IN_FLIGHT = 4
 
-/** What is priced and paid for. It is built once, so nothing that is chosen or arrives later gets into it. */
-export type TaskOrder = ReturnType<Quotes['order']>
-
-/** The price of the create screen's task, tied to the order it was made for, and the submission it allows. */
+/** The price of the create screen's task, tied to what it was made for, and the submission it allows. */
 export class Quotes extends Feature {
   readonly #latest = new Latest()
-  #quotedSignature = ''
+  /** The task that the price was worked out for. */
+  #quoted = ''
 
   get canSubmit() {
     const { models, sources, state } = this.app
     const { flow, mediaImport, taskForm } = models
-    const priced = state.quote && !state.quoteLoading && !this.problem
+    const priced = state.quote && !state.quoteError
     if (sources.locked || mediaImport.busy || !priced || !flow.recovery?.assetId) return false
-    if (taskForm.tool === 'erase' && state.freeRemaining !== null && state.freeRemaining <= 0) return false
     if (taskForm.tool === 'face' && !(taskForm.portrait && taskForm.portraitAgreed)) return false
     try {
       taskForm.validate()
@@ -32,37 +27,30 @@ export class Quotes extends Feature {
     }
   }
 
-  /** Why the task has no price, or can't be paid; empty when it can. */
-  get problem() {
-    const { quote, quoteError } = this.app.state
-    const short = quote && quote.remaining < quote.cost
-    return quoteError || (short ? this.app.t('insufficient') : '')
-  }
-
   resetQuote = () => {
-    const { state } = this.app
     this.#latest.drop()
-    this.#quotedSignature = ''
-    state.quote = null
-    state.freeRemaining = null
-    state.quoteError = ''
-    state.quoteLoading = false
-    state.submitConfirm = false
+    const unknown = { quote: null, quoteError: '', quoteLoading: false, freeRemaining: null }
+    Object.assign(this.app.state, unknown, { submitConfirm: false })
   }
 
   /** Works the price out anew; the newest inputs win. What is still on its way is waited for. */
   estimate = async () => {
-    const { models, runner, state } = this.app
-    const { flow, taskForm } = models
+    const { models, runner, state, t } = this.app
+    const { flow, personSwap, taskForm } = models
     this.resetQuote()
-    if (!flow.owner || !flow.video || taskForm.choices.waiting) return
+    // Whether a swap is offered is told without a video too.
+    const offer = taskForm.isGenerated && personSwap.load()
+    const chosen = flow.video || flow.recovery?.assetId
+    if (!chosen || taskForm.choices.waiting) return
     const current = this.#latest.begin()
     state.quoteLoading = true
     try {
+      await offer
       const quote = await this.#price(current)
       if (!current()) return
       state.quote = quote
-      this.#quotedSignature = quote ? this.#quoteSignature() : ''
+      if (quote && quote.remaining < quote.cost) state.quoteError = t('insufficient')
+      this.#quoted = JSON.stringify(taskForm.payload())
     } catch (error) {
       if (current()) state.quoteError = runner.errorText(error)
     } finally {
@@ -70,145 +58,107 @@ export class Quotes extends Feature {
     }
   }
 
-  /** Asks for a price where there is none. One that was asked for meanwhile may be about to be confirmed. */
-  async ensure() {
-    const { quote, quoteLoading } = this.app.state
-    if (!quote && !quoteLoading) await this.estimate()
-  }
-
   /** Opens the confirmation, or asks for a new price when the form has changed. */
   submit = () => {
-    const { state, t } = this.app
-    state.submitConfirm = this.canSubmit && this.#quoteSignature() === this.#quotedSignature
+    const { models, state, t } = this.app
+    const unchanged = JSON.stringify(models.taskForm.payload()) === this.#quoted
+    state.submitConfirm = this.canSubmit && unchanged
     if (state.submitConfirm) return
     void this.estimate()
     state.notice = t('quoteChanged')
   }
 
   confirmSubmit = async () => {
-    const { navigation, runner, state } = this.app
-    if (state.submitting) return
-    const order = this.order()
-    state.submitConfirm = false
-    await runner.runAction(async () => {
-      state.submitting = true
-      try {
-        await this.#send(order)
-      } catch (error) {
-        const outdated = messageOf(error) === 'QUOTE_CHANGED' || isRefusal(error)
-        if (outdated && !this.app.resume.unfinished) void this.estimate()
-        throw error
-      } finally {
-        state.submitting = false
-      }
-      if (state.page === 'create') await navigation.returnHome()
-    }, 'submitDone')
-  }
-
-  /** All that is paid for, as the form shows it now. */
-  order() {
-    const { models, state } = this.app
-    const { batch, flow, taskForm } = models
-    const { faceMode, portraitAgreed, tool } = taskForm
-    const lipAudio = tool === 'lip' ? taskForm.lipAudio : undefined
-    const portrait = tool === 'face' ? taskForm.portrait : undefined
-    return {
-      task: taskForm.payload(),
-      cost: state.quote?.cost ?? -1,
-      assets: batch.assets,
-      // The first video, which is no asset before it is uploaded.
-      video: flow.video,
-      quotes: batch.quotes,
-      lipAudio,
-      portrait,
-      companionSize: (lipAudio ?? portrait)?.size,
-      portraitAgreed,
-      // The model is instructed in Chinese, whatever language the app shows.
-      prompt: taskForm.isGenerated ? localizedMessage(`modal.${faceMode}Swap.editPrompt`, 'zh-CN') : '',
+    const { models, resume, sources, state } = this.app
+    const { batch, personSwap, taskForm } = models
+    const send = this.#order()
+    const checkAndSend = async () => {
+      resume.restore()
+      if (resume.unfinished) throw new Error('SUBMIT_UNKNOWN')
+      await batch.loadLimits()
+      sources.checkVideos()
+      await send()
     }
+    state.submitConfirm = false
+    await resume.pay(taskForm.isGenerated ? personSwap : batch, checkAndSend, 'submitDone')
   }
 
-  async #send(order: TaskOrder) {
-    const { models, resume, sources } = this.app
-    const { batch, flow, personSwap } = models
-    const { owner } = flow
-    resume.restore()
-    if (resume.unfinished) throw new Error('SUBMIT_UNKNOWN')
-    await batch.loadLimits()
-    this.#check(order)
-    await resume.keepRefused(order.prompt ? personSwap : batch, () => this.#submit(order))
-    // The workbench keeps a single task, and the next one starts without videos.
-    if (flow.owner === owner && !flow.recovery?.taskId) sources.forgetVideos()
+  /** Takes all that is paid for from the form, and gives what sends it. Nothing that is chosen or arrives later gets in. */
+  #order(): () => Promise<void> {
+    const { models, state } = this.app
+    const { batch, flow, personSwap, taskForm } = models
+    const { faceMode, lipAudio, portrait, portraitAgreed, tool } = taskForm
+    const { assets, quotes } = batch
+    const companions = { erase: undefined, translate: undefined, face: portrait, lip: lipAudio }
+    const task = taskForm.payload()
+    const cost = state.quote?.cost ?? -1
+    const companionSize = companions[tool]?.size
+    if (taskForm.isGenerated) {
+      return async () => {
+        // The model is instructed in Chinese, whatever language the app shows.
+        await loadTexts('zh-CN')
+        const prompt = localizedMessage(`modal.${faceMode}Swap.editPrompt`, 'zh-CN')
+        await personSwap.submit(assets, await this.#assetOf(portrait!), prompt, cost)
+      }
+    }
+    if (assets.length > 1) return () => batch.submit(task, cost, { assets, quotes, companionSize })
+    return () => flow.submit({ ...task, portraitAgreed, companionSize, confirmedCost: cost })
   }
 
-  #submit(order: TaskOrder) {
-    const { models, swap } = this.app
-    const { assets, companionSize, cost, portraitAgreed, prompt, task } = order
-    if (prompt) return swap.submit(order)
-    if (assets.length > 1) return models.batch.submit(task, cost, order)
-    return models.flow.submit({ ...task, portraitAgreed, companionSize, confirmedCost: cost })
-  }
-
-  #quoteSignature() {
-    const { assets, task, video } = this.order()
-    const videos = assets.map(({ id, timeSpan }) => [id, timeSpan])
-    return JSON.stringify([task, videos, this.app.models.flow.recovery?.assetId, video?.duration])
-  }
-
-  #check({ assets, lipAudio, task, video }: TaskOrder) {
-    const { models, sources } = this.app
-    const constraint = sources.constraintOf(task)
-    models.batch.checkCount(Math.max(1, assets.length), Number(task.taskType))
-    for (const asset of assets) sources.checkAsset(asset, constraint)
-    if (!assets.length && video) sources.check(video, constraint)
-    if (lipAudio) sources.checkAsset(lipAudio, LIP_AUDIO_LIMIT)
+  /** A portrait of the phone becomes an asset of the library before a swap is made with it. */
+  async #assetOf(portrait: Portrait) {
+    const path = `/file/app-upload/${portrait.fileId}/media-asset`
+    const body = { name: 'portrait', duration: 0 }
+    portrait.assetId ||= (await this.app.models.library.api<{ id: number }>(path, 'POST', body)).id
+    return { id: portrait.assetId, size: portrait.size }
   }
 
   async #price(current: () => boolean): Promise<CostQuote | null> {
-    const { models, places, swap } = this.app
-    const { batch, taskForm } = models
-    if (!batch.videoLimits) await batch.loadLimits()
-    if (!current()) return null
-    this.#check(this.order())
-    if (taskForm.isGenerated) return swap.price(current)
+    const { models, places, sources } = this.app
+    const { batch, flow, library, taskForm } = models
+    await Promise.all([batch.videoLimits ?? batch.loadLimits(), sources.describe(current)])
+    if (!current() || !flow.video) return null
+    sources.checkVideos()
+    if (taskForm.isGenerated) return this.#swapPrice()
+    const unknown = { id: 0, timeSpan: flow.video.duration }
+    const videos = batch.assets.length ? batch.assets : [unknown]
     if (taskForm.tool === 'translate') await places.suggestVoice(current)
-    if (current() && taskForm.tool === 'erase') await this.#checkFreeQuota(current)
-    return current() ? this.#priceItems(current) : null
+    if (taskForm.tool === 'erase') await this.#checkFreeQuota(current)
+    const quotes: CostQuote[] = []
+    const waiting = videos.entries()
+    const work = async () => {
+      for (const [index, { timeSpan }] of waiting) {
+        if (!current()) return
+        const body = taskForm.quote(Number(timeSpan))
+        quotes[index] = await library.api('/user/right/take/off/right/describe', 'POST', body)
+      }
+    }
+    await Promise.all(Array.from({ length: QUOTES_IN_FLIGHT }, work))
+    if (!current()) return null
+    const cost = quotes.reduce((sum, quote) => sum + quote.cost, 0)
+    const remaining = Math.min(...quotes.map((quote) => quote.remaining))
+    if (!isCredits(cost) || !Number.isFinite(remaining)) throw new Error('QUOTE_CHANGED')
+    batch.quotes = Object.fromEntries(videos.map(({ id }, index) => [id, quotes[index]!]))
+    return { cost, remaining, details: quotes.flatMap((quote) => quote.details ?? []) }
+  }
+
+  /** A head or person swap has a rate for each second, so it has no price before the library has measured the videos. */
+  #swapPrice(): CostQuote | null {
+    const { models, totalCredits } = this.app
+    const { batch, personSwap, taskForm } = models
+    if (!personSwap.available) throw new Error(`modal.${taskForm.faceMode}Swap.unavailable`)
+    const prices = batch.assets.map((video) => personSwap.quote(video) ?? NaN)
+    const cost = prices.reduce((sum, price) => sum + price, 0)
+    if (!isCredits(cost)) throw new Error('QUOTE_UNAVAILABLE')
+    return prices.length ? { cost, remaining: totalCredits ?? 0, details: [] } : null
   }
 
   async #checkFreeQuota(current: () => boolean) {
     const { models, state } = this.app
     const { enabled, needPay, remaining } = await models.flow.quota('view')
-    if (!current()) return
     if (needPay) throw new Error('PAYMENT_NOT_READY')
-    if (!enabled) return
+    if (!enabled || !current()) return
     state.freeRemaining = remaining
     if (remaining < Math.max(1, models.batch.assets.length)) throw new Error('PAYMENT_NOT_READY')
-  }
-
-  async #priceItems(current: () => boolean): Promise<CostQuote | null> {
-    const { batch, flow, library, taskForm } = this.app.models
-    const single = { id: flow.recovery?.assetId ?? 0, timeSpan: flow.video?.duration ?? 0 }
-    const items = batch.assets.length ? batch.assets : [single]
-    const quotes: CostQuote[] = []
-    let next = 0
-    const work = async () => {
-      while (next < items.length && current()) {
-        const index = next++
-        const body = taskForm.quote(Number(items[index]!.timeSpan))
-        quotes[index] = await library.api<CostQuote>('/user/right/take/off/right/describe', 'POST', body)
-      }
-    }
-    await Promise.all(Array.from({ length: Math.min(QUOTES_IN_FLIGHT, items.length) }, work))
-    if (!current()) return null
-    const total = {
-      cost: quotes.reduce((sum, quote) => sum + quote.cost, 0),
-      remaining: Math.min(...quotes.map((quote) => quote.remaining)),
-      details: quotes.flatMap((quote) => quote.details ?? []),
-    }
-    const valid = isCredits(total.cost) && Number.isFinite(total.remaining)
-    if (!valid) throw new Error('QUOTE_CHANGED')
-    batch.quotes = Object.fromEntries(items.map((item, index) => [String(item.id), quotes[index]!]))
-    return total
   }
 }

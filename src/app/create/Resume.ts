@@ -4,7 +4,6 @@ import type { PersonSwapStore } from '@/services/tasks/PersonSwapStore'
 import type { VideoTool } from '@/services/tasks/TaskForm'
 import { toolKeyForTaskType } from '@/session/catalog'
 import { messageOf } from '@/session/messageOf'
-import type { WorkRecord } from '@/session/records'
 import { ERASE, FACE_SWAP, SPEECH_TASKS } from '@/session/taskTypes'
 import { Feature } from '../Feature'
 
@@ -18,26 +17,23 @@ export class Resume extends Feature {
 
   /** Takes up what an earlier run or another tab has left unfinished. */
   restore() {
-    const { models } = this.app
-    models.flow.takeUpOpen()
-    models.batch.restore()
-    models.personSwap.restoreAny()
-    if (models.personSwap.pending) models.taskForm.faceMode = models.personSwap.mode
+    const { batch, flow, personSwap, taskForm } = this.app.models
+    flow.takeUpOpen()
+    batch.restore()
+    personSwap.restoreAny()
+    if (personSwap.pending) taskForm.faceMode = personSwap.mode
   }
 
   /** Takes an unfinished submission up: a single one is looked up at once, the others show what can be done. */
-  open = () => {
-    if (this.app.models.flow.submissionUnknown) return this.resume()
-    return this.showPending()
-  }
+  open = () => (this.app.models.flow.submissionUnknown ? this.resume() : this.showPending())
 
   /** Opens the tool of the submission, which holds the card that offers what can be done next. */
   showPending() {
     const { models, navigation, state, sources, t } = this.app
-    const { batch, flow, personSwap } = models
+    const { batch, flow, personSwap, taskForm } = models
     const single = personSwap.pending ? FACE_SWAP : flow.recovery?.taskType
     const taskType = batch.pending?.items[0]?.params.taskType ?? single ?? ERASE
-    models.taskForm.tool = toolKeyForTaskType(Number(taskType)) as VideoTool
+    taskForm.tool = toolKeyForTaskType(Number(taskType)) as VideoTool
     navigation.go('create')
     state.notice = t('pendingHint')
     void sources.load()
@@ -51,87 +47,60 @@ export class Resume extends Feature {
 
   #resumeVideo = () =>
     this.app.runner.runAction(async () => {
-      const { detail, models, navigation, runner, state } = this.app
+      const { models, navigation, runner, state } = this.app
       const { flow } = models
-      const { page } = state
-      const { owner, submissionUnknown: unknown } = flow
-      const left = () => state.page !== page || flow.owner !== owner
-      try {
-        await flow.refresh()
-      } catch (error) {
-        if (left()) return
-        if (!unknown) throw error
-        this.showPending()
-        // The card says what the service does not know.
-        state.notice = messageOf(error) === 'SUBMIT_UNKNOWN' ? '' : runner.errorText(error)
-        return
-      }
-      if (left()) return
-      if (flow.task && unknown) return navigation.returnHome()
-      if (flow.task) return detail.openWork(this.#work())
-      navigation.go('create')
-      runner.schedule()
+      const stayed = runner.stay()
+      let failure: unknown
+      await flow.refresh().catch((error: unknown) => (failure = error))
+      if (!stayed()) return
+      if (!flow.submissionUnknown) return navigation.returnHome()
+      this.showPending()
+      // The card says what the service does not know.
+      state.notice = messageOf(failure) === 'SUBMIT_UNKNOWN' ? '' : runner.errorText(failure)
     })
 
   /** Gives up a submission that the service does not know, so that the tools are free again. */
   giveUp = () =>
     this.app.runner.runAction(async () => {
-      const { models, navigation, quotes, sources } = this.app
+      const { models, navigation, quotes } = this.app
       models.flow.giveUpSubmission()
       if (models.flow.recovery?.taskId) return navigation.returnHome()
-      await sources.restoreVideo()
       await quotes.estimate()
     })
 
   /** Drops the videos of a batch or swap that the service does not know. */
   giveUpBatch = () =>
     this.app.runner.runAction(async () => {
-      const { models, quotes, sources } = this.app
-      const { batch, personSwap } = models
+      const { batch, personSwap } = this.app.models
       const queue = batch.pending ? batch : personSwap
       await queue.giveUp()
-      sources.leaveOut(queue.paidVideos)
-      // A swap may have been refused for its price.
-      if (this.app.models.taskForm.isGenerated) await personSwap.load()
-      await sources.restoreVideo()
-      await quotes.estimate()
+      await this.app.sources.leaveOut(queue.paidVideos)
     })
 
-  resumeBatch = () => this.#send(this.app.models.batch)
+  resumeBatch = () => this.pay(this.app.models.batch)
 
-  resumePerson = () => this.#send(this.app.models.personSwap)
+  resumePerson = () => this.pay(this.app.models.personSwap)
 
-  /** Of a submission that was partly refused, the form keeps what was. */
-  async keepRefused(queue: Pick<BatchTaskStore, 'paidVideos'>, send: () => Promise<void>) {
-    try {
-      await send()
-    } catch (error) {
-      if (error instanceof PartlyRefused) {
-        this.app.sources.leaveOut(queue.paidVideos)
-        await this.app.quotes.estimate()
+  /** Sends tasks and goes home. Of those that were partly refused, the form keeps what was. */
+  async pay(queue: BatchTaskStore | PersonSwapStore, send = () => queue.sendPending(), successKey = '') {
+    const { models, navigation, quotes, runner, sources, state } = this.app
+    const { owner } = models.flow
+    if (state.submitting) return
+    state.submitting = true
+    await runner.runAction(async () => {
+      try {
+        await send()
+      } catch (error) {
+        if (error instanceof PartlyRefused) await sources.leaveOut(queue.paidVideos)
+        // Price or balance may be what has changed.
+        else if (!this.unfinished) void quotes.estimate()
+        throw error
+      } finally {
+        state.submitting = false
       }
-      throw error
-    }
-  }
-
-  #send(store: BatchTaskStore | PersonSwapStore) {
-    return this.app.runner.runAction(async () => {
-      const { models, navigation, sources, state } = this.app
-      const { owner } = models.flow
-      await this.keepRefused(store, () => store.sendPending())
-      if (store.pending || models.flow.owner !== owner) return
-      sources.forgetVideos()
+      if (this.unfinished || models.flow.owner !== owner) return
+      await sources.startOver()
       if (state.page === 'create') await navigation.returnHome()
-    })
-  }
-
-  #work(): WorkRecord {
-    const { recovery, task, video } = this.app.models.flow
-    return {
-      ...task!,
-      assetId: recovery?.assetId ?? 0,
-      assetName: video?.name ?? '',
-      taskType: recovery?.taskType ?? ERASE,
-    }
+    }, successKey)
   }
 }

@@ -23,7 +23,7 @@ sweepChoices({
   name: 'a head swap',
   async prepare(app, user) {
     await openWith('face')(app, user)
-    await app.swap.setFaceMode('head')
+    await app.create.setFaceMode('head')
   },
   places: {
     portrait: ['a.jpg', 'b.jpg'].map((name) => async (app, user) => {

@@ -32,9 +32,9 @@ async function pickPortrait({ app, phone }: SignedIn, size = 2048) {
 }
 
 async function headSwap(user: SignedIn, videos: AssetRecord[], portraitSize?: number) {
-  const { sources, swap, tools } = user.app
+  const { create, sources, tools } = user.app
   await tools.openTool(toolOf('face'))
-  await swap.setFaceMode('head')
+  await create.setFaceMode('head')
   await sources.selectVideoAssets(videos)
   await pickPortrait(user, portraitSize)
 }
@@ -274,6 +274,21 @@ test('a refused video is named and stays in the form, and the others are made', 
   await app.quotes.confirmSubmit()
   const { tasks } = user.account()
   expect(tasks.map(({ assetName }) => assetName).toSorted()).toEqual(['0.mp4', '1.mp4', '2.mp4'])
+})
+
+test('a swap whose rate has risen gets its new price, and can then be paid', async () => {
+  const user = await signedInApp()
+  const { app, service, state } = user
+  const { personSwap } = app.models
+  const video = service.addAsset(PHONE_NUMBER)
+  await headSwap(user, [video])
+  const earlier = Object.entries(personSwap.rates).map(([key, rate]) => [key, rate / 2])
+  personSwap.rates = Object.fromEntries(earlier)
+  state.quote!.cost = personSwap.quote(video)!
+  await app.quotes.confirmSubmit()
+  await vi.waitFor(() => expect(app.quotes.canSubmit).toBe(true))
+  await app.quotes.confirmSubmit()
+  expect(user.account().charges).toBe(1)
 })
 
 test('a price that comes back empty is a failure in words', async () => {
