@@ -2,7 +2,8 @@ import { isId } from '@/session/valueChecks'
 import { calculateRenderSpeedWithRange } from '../audio/renderSpeedCalc'
 import type { EditorProject } from '../project'
 import { LEGACY_SPEED_RANGE } from '../speedRanges'
-import type { SynthesisRequest, SynthesisResult } from './synthesis'
+import type { SynthesisResult } from './dubbingOrder'
+import type { SynthesisRequest } from './synthesis'
 
 /** Puts the new audio over its rows. The block keeps its volume, its fades and how it was placed. */
 export function applyLegacySynthesisResult(

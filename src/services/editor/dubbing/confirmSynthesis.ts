@@ -16,11 +16,8 @@ import { renewed } from './prepareSynthesis'
 import type { PendingSynthesis, SynthesisRequest } from './synthesis'
 
 const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
-const DEFINITE_FAILURES = [
-  CONFLICT,
-  'EDITOR_SYNTHESIS_INCOMPLETE',
-  'videoEditor.alignment.noAvailableDuration',
-]
+/** Trying again can't help. */
+const FINAL_FAILURES = [CONFLICT, 'EDITOR_SYNTHESIS_INCOMPLETE', 'videoEditor.alignment.noAvailableDuration']
 
 /** Sends confirmed requests one after another; the first failure ends the batch. */
 export async function confirmSynthesis(editor: EditorSession, requests: SynthesisRequest[]) {
@@ -143,11 +140,8 @@ async function attempt(editor: EditorSession, recover: (pending: PendingSynthesi
     if (valid() && editor.pendingSynthesis) {
       editor.lock(error)
       editor.recoveryFailed = true
-      // Nothing that is paid is lost by it, or trying again can't help.
-      editor.mayGiveUp =
-        isRefusal(error) ||
-        DEFINITE_FAILURES.includes(messageOf(error)) ||
-        !(pending._result ?? pending._fitPending)
+      const isPaid = pending._result ?? pending._fitPending
+      editor.mayGiveUp = !isPaid || isRefusal(error) || FINAL_FAILURES.includes(messageOf(error))
     }
     throw error
   }

@@ -3,10 +3,19 @@ import { uuid4 } from '@/platform/uuid4'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { OpenOrder } from '@/session/OpenOrder'
 import { orderKey } from '@/session/SentOrders'
-import { PLAN_RESULT, type PendingSynthesis, type SynthesisResult } from './synthesis'
+import type { PendingSynthesis } from './synthesis'
 
 /** The service has made the audio, but found no place for it. */
 const AWAITS_PLACEMENT = 211407
+
+const PLAN_RESULT = ['editorManifestV2', 'subtitleInfoJson', 'destTrackInfoJson', 'regeneratedRunId'] as const
+
+/** With a plan, the service has applied the result and tells what it has changed; else the app gets a file to place. */
+export interface SynthesisResult extends Partial<Record<(typeof PLAN_RESULT)[number], unknown>> {
+  s3Id?: number
+  audioDurationMs?: number
+  placementResolution?: unknown
+}
 
 /** The paid order of new audio. It outlasts a visit to its task, so that a late answer is noted too: it is paid for. */
 export function dubbingOrder(library: AccountLibrary, taskId: number) {
@@ -34,7 +43,7 @@ export function dubbingOrder(library: AccountLibrary, taskId: number) {
         }
         return taskId
       }
-      // The service knows a legacy request by no id: it can't be asked for, and sent again it would be charged again.
+      // The service gives a legacy request no id: nobody can ask for it, and each time that it is sent is an order of its own.
       if (!context) return { key: uuid4(), send, find: async () => 0 }
       const { audioRunId, expectedManifestSha256 } = context
       return { key: orderKey('dubbing', taskId, audioRunId, text, timbre, expectedManifestSha256), send }

@@ -25,9 +25,8 @@ interface Memory {
 /** The file of a unit that no run voices yet. */
 const NONE = 0
 
-const speechOf = (text: string, timbre: string, language?: string | null) =>
-  JSON.stringify([text, timbre, language || ''])
-const askedSpeech = ({ text, timbre, language }: SynthesisRequest) => speechOf(text, timbre, language)
+const speechOf = ({ text, timbre, language }: Pick<SynthesisRequest, 'text' | 'timbre' | 'language'>) =>
+  JSON.stringify([text, timbre, language])
 
 /**
  * Notes what the audio of a project says that the service has just sent. The service tells that of whole rows only, so the
@@ -43,7 +42,7 @@ export function learnDubs(editor: EditorSession, project: EditorProject) {
   // Beyond the next plan, the run's new audio may come from another phone and say something else.
   const asked = editor.pendingSynthesis ?? (plansSince === 1 ? givenUp : undefined)
   const answer = manifest && asked && answeredRun(manifest, asked)
-  if (answer) spoken[answer.assetS3Id] = askedSpeech(asked)
+  if (answer) spoken[answer.assetS3Id] = speechOf(asked)
 
   const due = noteDubbedRows(project, spoken)
   editor.spokenTexts = markRaw(spoken)
@@ -79,9 +78,7 @@ export function withKnownDubs(project: EditorProject, spoken: SpokenTexts): Edit
 
 /** The requests whose audio says something else so far; all of them when the user wants a dubbed row anew. */
 export function stillToDub({ spokenTexts }: EditorSession, requests: SynthesisRequest[]) {
-  const open = requests.filter(
-    (request) => spokenTexts[request._previousAsset ?? NONE] !== askedSpeech(request),
-  )
+  const open = requests.filter((request) => spokenTexts[request._previousAsset ?? NONE] !== speechOf(request))
   return open.length > 0 ? open : requests
 }
 
@@ -96,7 +93,7 @@ const speechesOfUnits = (project: EditorProject, manifest: ManifestV2) =>
   project.rows.map((row) =>
     manifestRequests(project, manifest, row).requests.map((request): Speech => [
       request._previousAsset ?? NONE,
-      askedSpeech(request),
+      speechOf(request),
     ]),
   )
 
@@ -115,7 +112,8 @@ function speechesOfBlocks(project: EditorProject) {
     const voices = new Set(together.map((row) => voiceOfRow(project, row)).filter(Boolean))
     // A split or a merge moves spaces, which can't be heard.
     const text = spokenText(together).replaceAll(/\s/g, '')
-    const speech: Speech = [files.join('+') || NONE, speechOf(text, [...voices].join('+'), task.destLang)]
+    const spoken = { text, timbre: [...voices].join('+'), language: task.destLang ?? '' }
+    const speech: Speech = [files.join('+') || NONE, speechOf(spoken)]
     for (const index of indices) speeches[index] = [speech]
   }
   return speeches

@@ -4,16 +4,12 @@ import { blockSpeed, naturalLength, playedLength, playingStart } from '../audioB
 import type { EditorSession } from '../EditorSession'
 import type { AudioBlock, EditorProject, SubtitleRow } from '../project'
 import { ADDED_VOICE, rowId, trackFileId } from '../projectValues'
-import type { SynthesisBatch, SynthesisRequest } from './synthesis'
+import type { SynthesisRequest } from './synthesis'
 
 const PLACED_BY_SERVICE = 'phase1_5'
 
 /** The request for one audio in place of all that voices the row, with every row that these blocks speak. */
-export function legacySynthesisRequest(
-  editor: EditorSession,
-  project: EditorProject,
-  index: number,
-): SynthesisBatch {
+export function legacySynthesisRequest(editor: EditorSession, project: EditorProject, index: number) {
   const { indices, keys } = dubbedTogether(project, editor.cueRelations(), index)
   const [key = `${ADDED_VOICE}${uuid4()}`, ...replaced] = keys
   const rows = indices.map((at) => project.rows[at]!)
@@ -81,15 +77,11 @@ const itemIdOf = (key: string, block: AudioBlock) => block.dubUnitId || `clip:${
 /** One voice block, as the service's placement sees it. Times are ms. */
 function placementItem(itemId: string, block: AudioBlock) {
   const naturalDurationMs = Math.max(1, naturalLength(block))
+  const [start, end] = [block.sourceStart ?? 0, block.sourceEnd ?? naturalDurationMs]
   return {
     itemId,
     synthesisRunId: block.groupId || itemId,
-    assetIdentity: [
-      's3',
-      trackFileId(block),
-      block.sourceStart ?? 0,
-      block.sourceEnd ?? naturalDurationMs,
-    ].join(':'),
+    assetIdentity: `s3:${trackFileId(block)}:${start}:${end}`,
     immutableSourceBgMs: block.sourceBg ?? block.bg,
     immutableSourceEgMs: block.sourceEg ?? block.eg,
     naturalDurationMs,

@@ -1,42 +1,35 @@
-import { uuid4 } from '@/platform/uuid4'
 import type { AudioRun, ManifestV2 } from '../manifest'
 import type { EditorProject, SubtitleRow } from '../project'
 import { taskWideVoice } from '../projectValues'
 import { voiceOfRow } from '../rowText'
-import type { SynthesisBatch, SynthesisRequest } from './synthesis'
+import type { SynthesisRequest } from './synthesis'
 
 const newRunId = (unitId: string) => `new:${unitId}`
 
 /** One request for each of the row's units that no run voices yet, then one for each of its runs. */
-export function manifestRequests(
-  project: EditorProject,
-  { translationUnits, audioRuns, projectRevision, manifestSha256 }: ManifestV2,
-  row: SubtitleRow,
-): SynthesisBatch {
+export function manifestRequests(project: EditorProject, manifest: ManifestV2, row: SubtitleRow) {
   const unitsOf = (ids: string[]) =>
-    ids.flatMap((id) => translationUnits.find((unit) => unit.translationUnitId === id) ?? [])
+    ids.flatMap((id) => manifest.translationUnits.find((unit) => unit.translationUnitId === id) ?? [])
   const request = (audioRunId: string, unitIds: string[], durationMs: number): SynthesisRequest => {
-    const texts = unitsOf(unitIds).map((unit) => [unit.translationUnitId, unit.translatedText] as const)
+    const units = unitsOf(unitIds)
+    const texts = units.map((unit) => unit.translatedText)
     return {
-      text: texts
-        .map(([, text]) => text)
-        .join(' ')
-        .trim(),
+      text: texts.join(' ').trim(),
       timbre: taskWideVoice(project.task) || voiceOfRow(project, row),
       language: project.task.destLang ?? '',
       durationMs,
       manifestRunContext: {
-        operationId: uuid4(),
-        expectedProjectRevision: projectRevision,
-        expectedManifestSha256: manifestSha256,
+        operationId: '',
+        expectedProjectRevision: manifest.projectRevision,
+        expectedManifestSha256: manifest.manifestSha256,
         audioRunId,
-        translationTexts: Object.fromEntries(texts),
+        translationTexts: Object.fromEntries(units.map((unit, at) => [unit.translationUnitId, texts[at]!])),
       },
     }
   }
 
   const unitIds = [...new Set(row.translationUnitIds)]
-  const runs = audioRuns.filter(
+  const runs = manifest.audioRuns.filter(
     ({ runId, orderedTranslationUnitIds: spoken }) =>
       row.audioRunIds?.includes(runId) || spoken.some((id) => unitIds.includes(id)),
   )

@@ -1,8 +1,9 @@
+import type { SynthesisResult } from './dubbingOrder'
 import type { PlacementContext } from './legacyRequests'
 
 /** Which run to voice, and against which state of the plan. */
 export interface ManifestRunContext {
-  /** The service answers and charges one id once. */
+  /** The service answers and charges one id once. The request gets it when it is confirmed. */
   operationId: string
   expectedProjectRevision: number
   expectedManifestSha256: string
@@ -49,21 +50,6 @@ export interface SynthesisBatch {
   count: number
   /** Why other rows can't be dubbed; each message tells its row. */
   failures?: string[]
-}
-
-/** What the service has changed in a plan, once it has applied the result. */
-export const PLAN_RESULT = [
-  'editorManifestV2',
-  'subtitleInfoJson',
-  'destTrackInfoJson',
-  'regeneratedRunId',
-] as const
-
-/** A legacy project gets a file and places it itself. */
-export interface SynthesisResult extends Partial<Record<(typeof PLAN_RESULT)[number], unknown>> {
-  s3Id?: number
-  audioDurationMs?: number
-  placementResolution?: unknown
 }
 
 /** A confirmed request, kept on the device until its result is part of the project. */
