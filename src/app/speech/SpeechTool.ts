@@ -99,14 +99,14 @@ export class SpeechTool extends Feature {
   /** Finds the task of the last submission and shows it, or offers to send the submission again. */
   resume = () =>
     this.app.runner.runAction(async () => {
-      const { models, runner, state } = this.app
+      const { models, runner, state, works } = this.app
       const { flow } = models
       const stayed = runner.stay()
       this.state.speechSettingsOpen = false
       try {
         const quote = flow.submissionUnknown ? await flow.prepareSpeechRetry() : await flow.refresh()
         if (!stayed()) return
-        if (!quote) return await Promise.all([this.#openTask(), this.#loadPaid()])
+        if (!quote) return await Promise.all([this.#openTask(), works.loadHome()])
         this.#showPending()
         this.state.speechRetryCredits = quote.credits
         this.state.speechRetryOpen = true
@@ -143,7 +143,7 @@ export class SpeechTool extends Feature {
   }
 
   async #pay(send: () => Promise<void>) {
-    const { models, runner, state } = this.app
+    const { models, runner, state, works } = this.app
     if (models.flow.busy) return
     await runner.runAction(async () => {
       try {
@@ -153,14 +153,8 @@ export class SpeechTool extends Feature {
         if (!models.speech.locked) await models.speech.estimate()
         throw error
       }
-      await Promise.all([state.page === 'speech' && this.#openTask(), this.#loadPaid()])
+      await Promise.all([state.page === 'speech' && this.#openTask(), works.loadHome()])
     }, 'submitDone')
-  }
-
-  /** A task that has become known is a new work and a new balance. */
-  #loadPaid() {
-    const { works } = this.app
-    return Promise.all([works.loadWorks(), works.loadAccount()])
   }
 
   async #openTask() {
