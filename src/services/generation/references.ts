@@ -1,4 +1,3 @@
-import type { AccountLibrary } from '@/session/AccountLibrary'
 import type { AssetKind, AssetRecord } from '@/session/records'
 import type { GenerationStore } from './GenerationStore'
 import type { ReferenceSlot } from './records'
@@ -18,11 +17,14 @@ export function addReferences(form: GenerationStore, assets: AssetRecord[], slot
   void showPictures(form, assets)
 }
 
-/** A picture that can't be had is shown by its name. */
-async function showPictures(form: GenerationStore, assets: AssetRecord[]) {
+/** Loads the addresses of the images among some assets. A picture that can't be had is shown by its name. */
+export async function showPictures(form: GenerationStore, assets: AssetRecord[]) {
   const current = form.follow()
-  const urls = await imageUrls(form.library, assets).catch(() => ({}))
-  if (current()) Object.assign(form.urls, urls)
+  const images = ofKind(assets, 'image')
+  const ids = images.map(({ originalFileS3Id }) => originalFileS3Id)
+  const urls: Record<string, string> = await form.library.mediaUrls(ids).catch(() => ({}))
+  if (!current()) return
+  for (const { id, originalFileS3Id } of images) form.urls[id] = urls[originalFileS3Id] ?? ''
 }
 
 /** Lets the user pick files, brings them into the library and adds them to a slot. */
@@ -43,14 +45,4 @@ export async function uploadReferences(form: GenerationStore, kind: AssetKind, s
     return Promise.all(media.files.map(({ assetId }) => library.asset(assetId)))
   })
   if (assets) addReferences(form, assets, slot)
-}
-
-/** The addresses of the images among some assets, by asset id. */
-export async function imageUrls(
-  library: AccountLibrary,
-  assets: AssetRecord[],
-): Promise<Record<string, string>> {
-  const images = ofKind(assets, 'image')
-  const urls = await library.mediaUrls(images.map(({ originalFileS3Id }) => originalFileS3Id))
-  return Object.fromEntries(images.map(({ id, originalFileS3Id }) => [id, urls[originalFileS3Id] ?? '']))
 }

@@ -1,10 +1,9 @@
-import type { AccountLibrary } from '@/session/AccountLibrary'
-import { isRefusal } from '@/session/isRefusal'
+import { noneIfRefused } from '@/session/SentOrders'
 import { isId } from '@/session/valueChecks'
 import type { GenerationStore } from './GenerationStore'
 import { maxCount } from './modelRules'
 import type { PastTask } from './records'
-import { imageUrls } from './references'
+import { showPictures } from './references'
 
 /** The assets that a task was made with, each once. */
 function assetIdsOf(task: PastTask) {
@@ -21,31 +20,21 @@ export function refillFromPending(form: GenerationStore) {
 
 /** Puts an earlier generation back into the form, unless the user changes the form meanwhile. */
 export async function reuse(form: GenerationStore, task: PastTask) {
-  const { library } = form
   if (form.busy || form.choices.waiting || form.media.locked || form.pending) throw new Error('BUSY')
   if (!form.models.some(({ code }) => code === task.genModel)) throw new Error('INVALID_MODEL_SETTINGS')
   const before = JSON.stringify(form.payload())
-  const found = await form.choices.fetch('record', async () => {
-    const assets = (await Promise.all(assetIdsOf(task).map((id) => stillThere(library, id)))).flat()
-    return { assets, urls: await imageUrls(library, assets) }
-  })
+  const found = await form.choices.fetch('record', () =>
+    // Those that were deleted since are left out.
+    Promise.all(assetIdsOf(task).map((id) => form.library.asset(id).catch(noneIfRefused))),
+  )
   if (!found || JSON.stringify(form.payload()) !== before) return
-  const assetOf = (wanted?: number | null) => found.assets.find(({ id }) => id === wanted)
+  const assets = found.flatMap((asset) => asset || [])
+  const assetOf = (wanted?: number | null) => assets.find(({ id }) => id === wanted)
   refill(form, task, 1)
   form.firstFrame = assetOf(task.refImageAssetId)
   form.lastFrame = assetOf(task.endFrameAssetId)
   form.references = referenceIdsOf(task).flatMap((id) => assetOf(id) ?? [])
-  form.urls = found.urls
-}
-
-/** The asset, or nothing when it was deleted since. */
-async function stillThere(library: AccountLibrary, id: number) {
-  try {
-    return [await library.asset(id)]
-  } catch (error) {
-    if (isRefusal(error)) return []
-    throw error
-  }
+  await showPictures(form, assets)
 }
 
 /** Fills in all but the references, as far as it is still on offer. */
