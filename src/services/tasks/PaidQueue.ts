@@ -181,15 +181,15 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
   /** The orders with their request ids. Fails, once for all, when earlier attempts at some have arrived after all. */
   async #begin(orders: Order[]): Promise<PaidItem<Order>[]> {
     const ids: string[] = []
-    let arrived: unknown
+    let failure: unknown
     for (const order of orders) {
       try {
         ids.push(await this.library.paid.begin(this.#paid(order), ids))
       } catch (error) {
-        arrived = error
+        failure = error
       }
     }
-    if (arrived) throw arrived
+    if (failure) throw failure
     return orders.map((order, index) => ({ ...order, requestId: ids[index]!, started: false, taskId: 0 }))
   }
 

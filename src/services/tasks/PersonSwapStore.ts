@@ -46,7 +46,7 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
   models: { code: string }[] = []
   rates: Record<string, number> = {}
   loading = false
-  readonly #latestCatalog = new Latest()
+  readonly #latestCatalog = new Latest(this.library.session)
 
   constructor(platform: PlatformAdapter, library: AccountLibrary, session: () => SessionCredential) {
     super(platform, library, () => session().owner)
