@@ -179,18 +179,17 @@ export class SpeechDraft extends Model implements SpeechContent {
   async useHistory(id: number, keepContent = false) {
     this.invalidate()
     try {
-      const record = await this.choices.fetch('record', async () => {
+      const content = await this.choices.fetch('record', async () => {
         const task = await this.library.api<SpeechTask>(`/task/${id}`)
-        return { task, voice: await this.library.voice(task.timbre) }
+        const voice = await this.library.voice(task.timbre)
+        return { ...contentOfTask(task, this.language), voice }
       })
-      if (!record) return false
-      const { voice } = record
-      const content = contentOfTask(record.task, this.language)
-      if (keepContent) {
-        this.update({ voice, rate: content.rate, volume: content.volume })
-      } else {
+      if (!content) return false
+      const { rate, voice, volume } = content
+      if (keepContent) this.update({ rate, voice, volume })
+      else {
         this.holdOverwrite()
-        this.#replace({ ...content, voice })
+        this.#replace(content)
       }
       return true
     } finally {
