@@ -218,8 +218,7 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
 
   async submit(credits: number) {
     this.validate()
-    if (credits !== this.estimatedCredits) throw new Error('QUOTE_CHANGED')
-    await this.start(generationOrders(this, credits), credits)
+    await this.start(generationOrders(this), credits)
   }
 
   protected areUsable(items: PaidItem<GenerationOrder>[]) {

@@ -15,13 +15,14 @@ export interface GenerationOrder extends QueuedOrder {
 const submissionPath = (kind: GenerationKind) => `/${kind}/generation/submissions`
 
 /** What a press asks for. Images are one task; videos are a task each, with one draw id and an even share of the price. */
-export function generationOrders(form: GenerationStore, credits: number): GenerationOrder[] {
-  const { count, kind } = form
+export function generationOrders(form: GenerationStore): GenerationOrder[] {
+  const { count, estimatedCredits = NaN, kind } = form
   const task = form.payload()
   const drawId = uuid4()
   const videos = Array.from({ length: count }, (_, drawIndex) => ({ ...task, drawId, drawIndex }))
   const tasks = kind === 'image' ? [task] : videos
-  return tasks.map((each) => ({ path: submissionPath(kind), task: each, credits: credits / tasks.length }))
+  const credits = estimatedCredits / tasks.length
+  return tasks.map((each) => ({ path: submissionPath(kind), task: each, credits }))
 }
 
 /** Whether an item that was read from the device can be sent. */

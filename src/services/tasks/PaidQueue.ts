@@ -31,13 +31,11 @@ interface PaidRecord<Order extends QueuedOrder> {
 
 /** Some of the things asked for were refused by the service; the others have their tasks. */
 export class PartlyRefused extends Error {
-  override readonly name = 'PartlyRefused'
-
   constructor(
     readonly names: string[],
-    override readonly cause: unknown,
+    cause: unknown,
   ) {
-    super(messageOf(cause))
+    super(messageOf(cause), { cause })
   }
 }
 
