@@ -26,28 +26,23 @@ export class Create extends Feature {
     },
     signedIn: () => this.app.sources.load(),
 
-    pickers: () => {
-      const { places, state } = this.app
-      return [
-        [state.regionOpen, () => (state.regionOpen = false)],
-        [state.voicePickerOpen, places.closeVoices],
-      ]
-    },
+    pickers: () => [
+      [this.app.state.regionOpen, () => (this.app.state.regionOpen = false)],
+      [this.app.state.voicePickerOpen, this.app.places.closeVoices],
+    ],
 
-    sheets: () => {
-      const { state } = this.app
-      return [
-        [state.submitConfirm, () => (state.submitConfirm = false)],
-        [state.languagePicker, () => (state.languagePicker = '')],
-      ]
-    },
+    sheets: () => [
+      [this.app.state.submitConfirm, () => (this.app.state.submitConfirm = false)],
+      [this.app.state.languagePicker, () => (this.app.state.languagePicker = '')],
+    ],
 
     leave: () => (this.app.state.submitConfirm = false),
 
     openTool: async ({ key }) => {
-      const { models, navigation, sources, tools } = this.app
+      const { models, navigation, quotes, sources, tools } = this.app
       if (!tools.freeWorkbench()) return
       models.taskForm.tool = key as VideoTool
+      quotes.resetQuote()
       navigation.go('create')
       if (this.app.requireSignIn()) await sources.load()
     },

@@ -45,8 +45,7 @@ export class Quotes extends Feature {
     const current = this.#latest.begin()
     state.quoteLoading = true
     try {
-      await offer
-      const quote = await this.#price(current)
+      const quote = await this.#price(current, offer)
       if (!current()) return
       state.quote = quote
       if (quote && quote.remaining < quote.cost) state.quoteError = t('insufficient')
@@ -113,10 +112,10 @@ export class Quotes extends Feature {
     return { id: portrait.assetId, size: portrait.size }
   }
 
-  async #price(current: () => boolean): Promise<CostQuote | null> {
+  async #price(current: () => boolean, offer: unknown): Promise<CostQuote | null> {
     const { models, places, sources } = this.app
     const { batch, flow, library, taskForm } = models
-    await Promise.all([batch.videoLimits ?? batch.loadLimits(), sources.describe(current)])
+    await Promise.all([offer, batch.videoLimits ?? batch.loadLimits(), sources.describe(current)])
     if (!current() || !flow.video) return null
     sources.checkVideos()
     if (taskForm.isGenerated) return this.#swapPrice()

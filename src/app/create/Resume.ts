@@ -7,7 +7,7 @@ import { messageOf } from '@/session/messageOf'
 import { ERASE, FACE_SWAP, SPEECH_TASKS } from '@/session/taskTypes'
 import { Feature } from '../Feature'
 
-/** Looks up submissions whose outcome is unknown, instead of paying for them again. */
+/** Sends what is paid for, and looks up what has an unknown outcome instead of paying for it again. */
 export class Resume extends Feature {
   /** An earlier submission still waits for its outcome. */
   get unfinished() {
@@ -29,11 +29,12 @@ export class Resume extends Feature {
 
   /** Opens the tool of the submission, which holds the card that offers what can be done next. */
   showPending() {
-    const { models, navigation, state, sources, t } = this.app
+    const { models, navigation, quotes, sources, state, t } = this.app
     const { batch, flow, personSwap, taskForm } = models
     const single = personSwap.pending ? FACE_SWAP : flow.recovery?.taskType
     const taskType = batch.pending?.items[0]?.params.taskType ?? single ?? ERASE
     taskForm.tool = toolKeyForTaskType(Number(taskType)) as VideoTool
+    quotes.resetQuote()
     navigation.go('create')
     state.notice = t('pendingHint')
     void sources.load()
@@ -50,7 +51,7 @@ export class Resume extends Feature {
       const { models, navigation, runner, state } = this.app
       const { flow } = models
       const stayed = runner.stay()
-      let failure: unknown
+      let failure: unknown = 'SUBMIT_UNKNOWN'
       await flow.refresh().catch((error: unknown) => (failure = error))
       if (!stayed()) return
       if (!flow.submissionUnknown) return navigation.returnHome()
@@ -81,7 +82,7 @@ export class Resume extends Feature {
 
   resumePerson = () => this.pay(this.app.models.personSwap)
 
-  /** Sends tasks and goes home. Of those that were partly refused, the form keeps what was. */
+  /** Sends tasks, or what is left of them, and goes home. Of those that were partly refused, the form keeps what was. */
   async pay(queue: BatchTaskStore | PersonSwapStore, send = () => queue.sendPending(), successKey = '') {
     const { models, navigation, quotes, runner, sources, state } = this.app
     const { owner } = models.flow

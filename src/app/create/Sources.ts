@@ -56,11 +56,12 @@ export class Sources extends Feature {
 
   /** What the form needs of the service, and the video of an interrupted task. */
   load = async () => {
-    const { languages, models, quotes, runner } = this.app
+    const { languages, models, quotes, runner, state } = this.app
     await Promise.all([
       models.collections.loadScope(),
       runner.background(languages.loadLanguageOptions),
-      quotes.estimate(),
+      // A price that was asked for meanwhile may be about to be confirmed.
+      !state.quote && !state.quoteLoading && quotes.estimate(),
     ])
   }
 
