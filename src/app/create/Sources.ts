@@ -48,10 +48,9 @@ export class Sources extends Feature {
   /** Refuses what was chosen when the task can't take it. */
   checkVideos() {
     const { batch, flow, taskForm } = this.app.models
-    const { assets } = batch
-    batch.checkCount(Math.max(1, assets.length), taskForm.taskType)
-    for (const asset of assets) this.check(mediaInfoFromAsset(asset))
-    if (!assets.length && flow.video) this.check(flow.video)
+    batch.checkCount(Math.max(1, batch.assets.length), taskForm.taskType)
+    for (const asset of batch.assets) this.check(mediaInfoFromAsset(asset))
+    if (!batch.assets.length && flow.video) this.check(flow.video)
   }
 
   /** What the form needs of the service, and the video of an interrupted task. */
