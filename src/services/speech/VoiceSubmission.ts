@@ -6,13 +6,10 @@ import { draftPlace, StoredOrder } from '@/session/StoredOrder'
 import { VOICE_TYPES } from './VoiceStore'
 
 /** What tells the voice of a submission from others that are new: a clone's clip by its file id, or a design's name. */
-interface VoiceSign {
-  audioS3Id?: number
-  designName?: string
-}
+type VoiceSign = { audioS3Id: number; designName?: never } | { audioS3Id?: never; designName: string }
 
 /** A new voice that may have reached the service. */
-export interface PendingVoice extends VoiceSign {
+type PendingVoice = VoiceSign & {
   owner: number
   /** The user's voices just before it was sent. */
   priorIds: string[]
