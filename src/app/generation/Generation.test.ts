@@ -184,7 +184,10 @@ test('a reload shows the open press with its settings; what a second tab finishe
   user.service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'lose-reply', skip: 1 })
   await quietly(generate(user.app))
 
-  const second = await opened(await reloadedApp(user.phone), 'generate')
+  const app = await reloadedApp(user.phone)
+  user.service.fault({ method: 'GET', path: '/video/generation/models', effect: 'never-arrives' })
+  expect((await opened(app, 'generate')).prompt).toBe(first.prompt)
+  const second = await opened(app, 'generate')
   expect(second).toMatchObject({ unconfirmed: true, model: 'minimax_h3', duration: 8, count: 3 })
   await second.sendPending()
   await first.sendPending()

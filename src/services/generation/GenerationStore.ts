@@ -202,6 +202,8 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
   async load(kind = this.kind) {
     this.switchKind(kind)
     if (!this.busy) this.restore()
+    // What can be shown without the catalogue is there also when it can't be loaded.
+    refillFromPending(this)
     await readLatest(this, this.#latestLoad, async (current) => {
       const catalogue = await this.#catalogue()
       if (!current()) return
@@ -228,7 +230,7 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
   /** The videos of one press are equal but for their place in it. */
   protected describe({ path, task }: GenerationOrder) {
     const key = orderKey('generation', { ...task, drawId: undefined, drawIndex: undefined })
-    return { path, task, key, name: task.prompt }
+    return { path, task, key }
   }
 
   /** Whatever stopped a press, its videos that have their task are listed and not offered again. */

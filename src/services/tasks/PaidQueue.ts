@@ -67,8 +67,8 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
   abstract readonly draftKey: string
   /** Whether the items of a stored submission can be taken up. */
   protected abstract areUsable(items: PaidItem<Order>[]): boolean
-  /** The task to send and where, the `orderKey`, and the name that the user knows the order by. */
-  protected abstract describe(order: Order): { path: string; task: object; key: string; name: string }
+  /** The task to send and where, the `orderKey`, and what the user knows the order by, where the orders differ. */
+  protected abstract describe(order: Order): { path: string; task: object; key: string; name?: string }
   /** Fails when an order may not be sent now. */
   protected async check(_order: Order): Promise<void> {}
   /** Shows what a run has started. */
@@ -210,8 +210,9 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
     }
     this.#finish()
     const refused = items.filter(({ taskId }) => !taskId)
-    const names = refused.map((item) => this.describe(item).name)
-    if (refused.length) throw refused.length < items.length ? new PartlyRefused(names, refusal) : refusal
+    const names = refused.flatMap((item) => this.describe(item).name ?? [])
+    if (names.length && refused.length < items.length) throw new PartlyRefused(names, refusal)
+    if (refused.length) throw refusal
   }
 
   async #send(item: PaidItem<Order>) {
