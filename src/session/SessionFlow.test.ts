@@ -143,6 +143,25 @@ test.each(['sent again', 'given up'])(
   },
 )
 
+test('the next user does not pay for a speech whose look-up outlasted its session', async () => {
+  const user = await signedInPhone()
+  const { flow } = await user.run()
+  user.service.fault({ method: 'POST', path: '/task/text-dubbing/submissions', effect: 'never-arrives' })
+  await expect(flow.submitSpeech(SPEECH, CREDITS)).rejects.toThrow('request:fail')
+  await expect(flow.refresh()).rejects.toThrow('SUBMIT_UNKNOWN')
+  flow.giveUpSubmission()
+
+  const { request } = user.phone
+  user.phone.request = async (...call) => {
+    if (!call[0].startsWith('/task/submissions/')) return request(...call)
+    await flow.clearSession()
+    Object.assign(flow, user.service.signIn('13900139000'))
+    throw new Error('request:fail timeout')
+  }
+  await expect(flow.submitSpeech(SPEECH, CREDITS)).rejects.toThrow('SESSION_CHANGED')
+  expect(user.service.state('13900139000').tasks).toEqual([])
+})
+
 test('a speech whose session ends meanwhile stays with its user', async () => {
   const user = await signedInPhone()
   const { flow } = await user.run()

@@ -258,11 +258,11 @@ export class SessionFlow extends Model {
   }
 
   /** Runs one operation at a time; one that outlives its session no longer counts. */
-  async exclusively<T>(work: () => Promise<T>) {
+  async exclusively<T>(work: (ended: () => boolean) => Promise<T>) {
     const ended = this.sessionEnded()
     this.busy = true
     try {
-      return await work()
+      return await work(ended)
     } finally {
       if (!ended()) this.#forgetOperation()
     }

@@ -13,8 +13,7 @@ interface SignInReply {
 export async function restoreSession(flow: SessionFlow) {
   const { vault } = flow
   if (flow.restored || flow.busy || flow.owner || !vault) return false
-  return flow.exclusively(async () => {
-    const ended = flow.sessionEnded()
+  return flow.exclusively(async (ended) => {
     try {
       const saved = await vault.load()
       if (ended()) return false
@@ -61,8 +60,7 @@ export function signInByWechat(flow: SessionFlow) {
 /** Begins the session that the service grants, and takes up what an earlier one has left open. */
 async function begin(flow: SessionFlow, ask: () => Promise<SignInReply>, undo: () => unknown) {
   if (flow.busy || flow.owner) throw new Error('BUSY')
-  await flow.exclusively(async () => {
-    const ended = flow.sessionEnded()
+  await flow.exclusively(async (ended) => {
     try {
       const { tokenValue, firstLogin } = await ask()
       flow.token = tokenValue

@@ -28,10 +28,11 @@ export async function submitSpeech(flow: SessionFlow, input: SpeechInput, confir
   if (flow.recovery?.submitStarted) throw new Error('ALREADY_SUBMITTED')
   flow.refuseUnknown()
   if (!isUsableSpeech(input)) throw new Error('INVALID_SPEECH')
-  await flow.exclusively(async () => {
+  await flow.exclusively(async (ended) => {
     flow.submitting = true
     checkPrice(await flow.quoteSpeechSubmission(input), confirmedCredits)
     const requestId = await flow.paid.begin(speechOrder(flow, input, confirmedCredits))
+    if (ended()) throw new Error('SESSION_CHANGED')
     // Another tab may have submitted meanwhile, and both share one protected slot.
     flow.refuseUnknown()
     const { owner } = flow

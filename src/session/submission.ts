@@ -34,11 +34,12 @@ export async function submitVideo(flow: SessionFlow, input: SubmissionInput) {
   const task = { assetId: recovery.assetId, ...fields }
   const key = videoOrderKey(task, video?.size, companionSize)
   const order = taskOrder(flow, key, '/task/submissions', { task, authorizedCredits: confirmedCost })
-  await flow.exclusively(async () => {
+  await flow.exclusively(async (ended) => {
     flow.submitting = true
     await checkTask(flow, input)
     await checkPrice(flow, input, video?.duration ?? 0)
     const requestId = await flow.paid.begin(order)
+    if (ended()) throw new Error('SESSION_CHANGED')
     await sendRecord(flow, Object.assign(recovery, { requestId, taskType: Number(task.taskType) }), order)
   })
 }

@@ -11,8 +11,7 @@ const PORTRAIT = { formats: ['jpg', 'jpeg', 'png'], bytes: 20_971_520 }
 /** Lets the user pick a video of the phone as the source of the next task. */
 export async function chooseVideo(flow: SessionFlow, onPicked?: (video: PickedMedia) => void) {
   refuseNewWork(flow)
-  await flow.exclusively(async () => {
-    const ended = flow.sessionEnded()
+  await flow.exclusively(async (ended) => {
     const video = await flow.platform.chooseVideo()
     if (ended()) throw new Error('SESSION_CHANGED')
     const usable = fits(video, VIDEO_LIMIT) && Number.isFinite(video.duration) && video.duration > 0
@@ -42,8 +41,7 @@ export async function uploadVideo(flow: SessionFlow) {
   if (flow.busy || !video || !recovery) throw new Error('NO_VIDEO')
   if (recovery.submitStarted) throw new Error('ALREADY_SUBMITTED')
   flow.refuseUnknown()
-  await flow.exclusively(async () => {
-    const ended = flow.sessionEnded()
+  await flow.exclusively(async (ended) => {
     const check = () => {
       if (ended()) throw new Error('SESSION_CHANGED')
       if (flow.uploadCancelled) throw new Error('UPLOAD_CANCELLED')
@@ -76,8 +74,7 @@ export function cancelUpload(flow: SessionFlow) {
 export async function uploadPortrait(flow: SessionFlow, onPicked?: (image: PickedMedia) => void) {
   const { chooseImage } = flow.platform
   if (flow.busy || !flow.owner || !chooseImage) throw new Error('BUSY')
-  return flow.exclusively(async () => {
-    const ended = flow.sessionEnded()
+  return flow.exclusively(async (ended) => {
     const check = () => {
       if (ended()) throw new Error('SESSION_CHANGED')
     }
