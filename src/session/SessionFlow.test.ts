@@ -143,6 +143,22 @@ test.each(['sent again', 'given up'])(
   },
 )
 
+test('a speech that is sent again after it was given up keeps its script from other tabs', async () => {
+  const user = await signedInPhone()
+  const { flow } = await user.run()
+  const submission = { method: 'POST', path: '/task/text-dubbing/submissions' } as const
+  user.service.fault({ ...submission, effect: 'never-arrives', times: 2 })
+  await expect(flow.submitSpeech(SPEECH, CREDITS)).rejects.toThrow('request:fail')
+  await expect(flow.refresh()).rejects.toThrow('SUBMIT_UNKNOWN')
+  flow.giveUpSubmission()
+  const { flow: other } = await user.run()
+  await expect(flow.submitSpeech(SPEECH, CREDITS)).rejects.toThrow('request:fail')
+
+  const newer = { ...SPEECH, text: '另一段还没有送到的话。' }
+  await expect(other.submitSpeech(newer, CREDITS)).rejects.toThrow('SUBMIT_UNKNOWN')
+  expect((await user.run()).flow.pendingSpeechSubmission?.text).toBe(SPEECH.text)
+})
+
 test('the next user does not pay for a speech whose look-up outlasted its session', async () => {
   const user = await signedInPhone()
   const { flow } = await user.run()

@@ -234,7 +234,8 @@ export class SessionFlow extends Model {
 
   /** The unresolved submission that another tab of the same user keeps in the one place there is. */
   openElsewhere() {
-    return this.#stored.other(this.recovery)
+    // What was given up here may have been sent again there, under the same id.
+    return this.#stored.other(this.recovery?.submitStarted ? this.recovery : undefined)
   }
 
   /** Takes up a submission that another tab has left open, in place of this tab's video. */
