@@ -33,10 +33,10 @@ async function buyer(cashier: (pay: () => Promise<string>) => Promise<string> = 
   const user = await signedInPhone()
   const pay: Pay = user.phone.payNative!
   user.phone.payNative = (...payment) => cashier(() => pay(...payment))
-  const { purchase, library } = await user.run()
+  const { purchase, library, flow } = await user.run()
   user.phone.payNative = pay
   await purchase.prepare(PLAN, 0)
-  return { ...user, purchase, library }
+  return { ...user, purchase, library, flow }
 }
 
 sweepFaults({
@@ -133,6 +133,30 @@ test('a request that arrives just before it is abandoned is kept, so that its or
   expect(user.purchase.pending?.status).toBe('WAITING_PAY')
 })
 
+test('a look-up from before the order arrived does not abandon it', async () => {
+  const user = await buyer()
+  user.service.fault({ method: 'POST', path: '/order/app/create', effect: 'hold' })
+  await expect(user.purchase.pay()).rejects.toThrow('request:fail')
+  const { request } = user.phone
+  user.phone.request = async (...call) => {
+    user.phone.request = request
+    const early = await request<never>(...call)
+    await user.service.deliver()
+    return early
+  }
+  await Promise.all([user.purchase.refresh(), user.purchase.abandon()])
+  expect(user.purchase.pending?.status).toBe('WAITING_PAY')
+})
+
+test('a tab shows no price of its own beside the order of another', async () => {
+  const user = await buyer(async () => 'cancel')
+  const other = (await user.run()).purchase
+  await other.prepare('POINTS_800', 0)
+  await user.purchase.pay()
+  await expect(other.pay()).rejects.toThrow('PURCHASE_PENDING')
+  expect([other.pending?.status, other.quote]).toEqual(['WAITING_PAY', undefined])
+})
+
 test('two tabs that pay at once make one order, and a stale tab leaves a newer record alone', async () => {
   const user = await buyer(async () => 'cancel')
   const other = (await user.run()).purchase
@@ -158,6 +182,18 @@ test('without room on the phone no order is asked for', async () => {
   await purchase.prepare(PLAN, 0)
   await expect(purchase.pay()).rejects.toThrow('full')
   expect([purchase.pending, purchase.busy, ordersOf(user)]).toEqual([undefined, false, []])
+})
+
+test('the cashier does not open after a sign-out', async () => {
+  const cashier = vi.fn(async () => 'cancel')
+  const user = await buyer(cashier)
+  const { request } = user.phone
+  user.phone.request = async (...call) => {
+    if (call[0] === '/order/pay-initiated') await user.flow.clearSession()
+    return request(...call)
+  }
+  await expect(user.purchase.pay()).rejects.toThrow('SESSION_CHANGED')
+  expect(cashier).not.toHaveBeenCalled()
 })
 
 test('a sign-out at the cashier touches nothing of the next session, and the order returns', async () => {

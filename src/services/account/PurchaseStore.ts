@@ -116,12 +116,16 @@ export class PurchaseStore extends Model {
     if (this.busy || this.pending || !quote || !this.available || this.owner() <= 0) {
       throw new Error('PURCHASE_UNAVAILABLE')
     }
+    // What another tab has ordered comes first, and the quote is not for it.
+    this.restore()
+    if (this.pending) throw new Error('PURCHASE_PENDING')
     const terms = this.#termsOf(quote)
     this.error = ''
     await whileBusy(this, this.#latest.follow(), async (current) => {
       try {
         const payload = await this.#createOrder(terms)
-        if (!current()) throw new Error('SESSION_CHANGED')
+        // A sign-out reaches this store only when the phone has forgotten the session.
+        if (!current() || !this.owner()) throw new Error('SESSION_CHANGED')
         const failure = await payInApp(this.platform, terms.payChannel, payload)
         if (!current()) throw new Error('SESSION_CHANGED')
         this.error = failure
@@ -164,6 +168,8 @@ export class PurchaseStore extends Model {
   async abandon() {
     if (this.busy || !this.pending || !mayGiveUp(this.pending)) throw new Error('PURCHASE_PENDING')
     await whileBusy(this, this.#latest.follow(), async (current) => {
+      // A look-up that is on its way may have come too early.
+      await this.#reading?.catch(() => undefined)
       await this.refresh().catch(() => undefined)
       if (current() && this.pending && mayGiveUp(this.pending)) this.#drop()
     })
