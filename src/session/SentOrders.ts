@@ -95,7 +95,7 @@ export class SentOrders {
       (sent) => sent.key === key && sent.unanswered && !sent.taskId && !taken.includes(sent.requestId),
     )
     const requestId = earlier?.requestId ?? uuid4()
-    // Without an answer it goes out under the same id, which is safe too.
+    // Without an answer it goes out under the same id, which is safe too while the same user is signed in.
     if (earlier && find && (await this.ask(requestId, find).catch(() => 0)))
       throw new Error('ARRIVED_EARLIER')
     // A device without room says so here, before there is any other record of the order.
@@ -134,7 +134,11 @@ export class SentOrders {
   /** Makes a request that tells what was started, and notes it; 0 when there is nothing. */
   async ask<Id extends number | string>(requestId: string, ask: (requestId: string) => Promise<Id | 0>) {
     const taskId = await ask(requestId)
-    if (taskId) this.#update(requestId, { taskId })
+    if (taskId) {
+      // It is settled also where the device has no room for the id.
+      this.#update(requestId, { unanswered: 0 })
+      this.#update(requestId, { taskId })
+    }
     return taskId
   }
 

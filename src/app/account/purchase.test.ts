@@ -184,6 +184,22 @@ test('without room on the phone no order is asked for', async () => {
   expect([purchase.pending, purchase.busy, ordersOf(user)]).toEqual([undefined, false, []])
 })
 
+test('without room for the number of a paid order, the same thing can be bought again', async () => {
+  const user = await signedInPhone()
+  const { storeDraft } = user.phone
+  user.phone.storeDraft = (owner, key, value) => {
+    if (JSON.stringify(value).includes('"taskId":"')) throw new Error('full')
+    storeDraft!(owner, key, value)
+  }
+  const { purchase } = await user.run()
+  for (const count of [1, 2]) {
+    await purchase.prepare('POINTS_800', 0)
+    await purchase.pay()
+    purchase.dismiss()
+    expect(rises(user)).toBe(count)
+  }
+})
+
 test('the cashier does not open after a sign-out', async () => {
   const cashier = vi.fn(async () => 'cancel')
   const user = await buyer(cashier)
