@@ -29,8 +29,8 @@ export class Quotes extends Feature {
 
   resetQuote = () => {
     this.#latest.drop()
-    const unknown = { quote: null, quoteError: '', quoteLoading: false, freeRemaining: null }
-    Object.assign(this.app.state, unknown, { submitConfirm: false })
+    const unpriced = { quote: null, quoteError: '', quoteLoading: false, freeRemaining: null }
+    Object.assign(this.app.state, unpriced, { submitConfirm: false })
   }
 
   /** Works the price out anew; the newest inputs win. What is still on its way is waited for. */
@@ -112,15 +112,16 @@ export class Quotes extends Feature {
     return { id: portrait.assetId, size: portrait.size }
   }
 
-  async #price(current: () => boolean, offer: unknown): Promise<CostQuote | null> {
+  async #price(current: () => boolean, offer: Promise<void> | false): Promise<CostQuote | null> {
     const { models, places, sources } = this.app
     const { batch, flow, library, taskForm } = models
     await Promise.all([offer, batch.videoLimits ?? batch.loadLimits(), sources.describe(current)])
     if (!current() || !flow.video) return null
     sources.checkVideos()
     if (taskForm.isGenerated) return this.#swapPrice()
-    const unknown = { id: 0, timeSpan: flow.video.duration }
-    const videos = batch.assets.length ? batch.assets : [unknown]
+    // A video of the phone has its price before the library knows it.
+    const picked = { id: 0, timeSpan: flow.video.duration }
+    const videos = batch.assets.length ? batch.assets : [picked]
     if (taskForm.tool === 'translate') await places.suggestVoice(current)
     if (taskForm.tool === 'erase') await this.#checkFreeQuota(current)
     const quotes: CostQuote[] = []

@@ -144,8 +144,8 @@ export class Sources extends Feature {
   async leaveOut(paid: number[]) {
     const { batch, flow } = this.app.models
     const left = batch.assets.filter(({ id }) => !paid.includes(id))
-    const some = left.length < batch.assets.length || paid.includes(flow.recovery?.assetId ?? 0)
-    await (some ? this.startOver(left) : this.app.quotes.estimate())
+    const includesPaid = left.length < batch.assets.length || paid.includes(flow.recovery?.assetId ?? 0)
+    await (includesPaid ? this.startOver(left) : this.app.quotes.estimate())
   }
 
   previewSource = () =>
