@@ -119,8 +119,9 @@ export class Navigation {
   }
 
   logout = async () => {
-    await this.app.models.flow.logout()
+    const ended = this.app.models.flow.logout()
     this.#resetAll()
+    await ended
     Object.assign(this.app.state, { notice: '', showLogin: false })
   }
 

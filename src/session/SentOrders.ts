@@ -167,8 +167,10 @@ export class SentOrders {
     return all?.filter(({ time }) => Date.now() - time < KEPT_MS) ?? []
   }
 
+  /** What was refused or never sent makes room. */
   #write(sent: SentOrder) {
-    const others = this.#read().filter(({ requestId }) => requestId !== sent.requestId)
+    const open = this.#read().filter(({ taskId, unanswered }) => taskId || unanswered)
+    const others = open.filter(({ requestId }) => requestId !== sent.requestId)
     this.platform.storeDraft?.(this.owner, DRAFT_KEY, [...others, sent].slice(-MOST_KEPT))
   }
 }

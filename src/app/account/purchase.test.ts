@@ -205,7 +205,10 @@ test('the cashier does not open after a sign-out', async () => {
   const user = await buyer(cashier)
   const { request } = user.phone
   user.phone.request = async (...call) => {
-    if (call[0] === '/order/pay-initiated') await user.flow.clearSession()
+    if (call[0] === '/order/pay-initiated') {
+      void user.flow.clearSession()
+      user.purchase.clear()
+    }
     return request(...call)
   }
   await expect(user.purchase.pay()).rejects.toThrow('SESSION_CHANGED')

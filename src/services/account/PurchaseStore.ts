@@ -124,8 +124,7 @@ export class PurchaseStore extends Model {
     await whileBusy(this, this.#latest.follow(), async (current) => {
       try {
         const payload = await this.#createOrder(terms)
-        // A sign-out reaches this store only when the phone has forgotten the session.
-        if (!current() || !this.owner()) throw new Error('SESSION_CHANGED')
+        if (!current()) throw new Error('SESSION_CHANGED')
         const failure = await payInApp(this.platform, terms.payChannel, payload)
         if (!current()) throw new Error('SESSION_CHANGED')
         this.error = failure
