@@ -136,6 +136,14 @@ test('a refusal frees the form, which offers only the videos that are still miss
   expect(user.account().charges).toBe(3)
 })
 
+test('a lost reply is told before the list has loaded, not after a look-up that went well', async () => {
+  const user = await signedInApp()
+  const store = await opened(user.app, 'generate', 2)
+  user.service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'lose-reply', skip: 1 })
+  await expect(generate(user.app)).rejects.toThrow('request:fail')
+  expect(store).toMatchObject({ unconfirmed: true, historyLoading: true })
+})
+
 test('a video that arrives after its press was given up is not paid again with the next press', async () => {
   const user = await signedInApp()
   const { app, service } = user

@@ -169,10 +169,10 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
       throw error
     } finally {
       const shown = current() && this.showStarted()
-      // What is in doubt can be looked up at once. Else nothing is asked for anew before the user sees what was started.
+      // What is in doubt is told and can be looked up at once: told later, it would seem to be how that ended.
+      // Else nothing is asked for anew before the user sees what was started.
       if (!this.pending) await shown
       if (current()) this.busy = this.submitting = false
-      await shown
     }
   }
 
