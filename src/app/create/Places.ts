@@ -28,8 +28,8 @@ export class Places extends Feature {
   /** Dubbing with one voice starts with one that speaks the target language. */
   async suggestVoice(current: () => boolean) {
     const { library, taskForm } = this.app.models
-    const { destLang, translationMode, voice } = taskForm
-    if (translationMode !== 'dub-single' || (voice && speaksLanguage(voice, destLang))) return
+    const { destLang, takesVoice, voice } = taskForm
+    if (!takesVoice || (voice && speaksLanguage(voice, destLang))) return
     const voices = await library.recommendedVoices(destLang)
     if (current()) taskForm.voice = voices.find((item) => speaksLanguage(item, destLang))
   }
@@ -87,7 +87,7 @@ export class Places extends Feature {
         taskForm[place] = chosen
       } catch (error) {
         // A suggested voice would go unseen in place of the chosen one.
-        if (place !== 'voice' || taskForm.tool !== 'translate') void quotes.estimate()
+        if (place !== 'voice' || !taskForm.takesVoice) void quotes.estimate()
         throw error
       }
       await quotes.estimate()

@@ -122,7 +122,7 @@ export class Quotes extends Feature {
     // A video of the phone has its price before the library knows it.
     const picked = { id: 0, timeSpan: flow.video.duration }
     const videos = batch.assets.length ? batch.assets : [picked]
-    if (taskForm.tool === 'translate') await places.suggestVoice(current)
+    await places.suggestVoice(current)
     if (taskForm.tool === 'erase') await this.#checkFreeQuota(current)
     const quotes: CostQuote[] = []
     const waiting = videos.entries()

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { AssetRecord } from '@/session/records'
+import type { AssetRecord, VoiceRecord } from '@/session/records'
 import { sweepFaults } from '@/testing/sweepFaults'
 import {
   PHONE_NUMBER,
@@ -289,6 +289,17 @@ test('a swap whose rate has risen gets its new price, and can then be paid', asy
   await vi.waitFor(() => expect(app.quotes.canSubmit).toBe(true))
   await app.quotes.confirmSubmit()
   expect(user.account().charges).toBe(1)
+})
+
+test('subtitles have their price also when a voice chosen before did not load', async () => {
+  const user = await signedInApp()
+  const { models, places, quotes } = user.app
+  await WAYS.batch(user)
+  user.service.fault({ method: 'GET', path: '/timbre/selection/detail', effect: 'refuse' })
+  const choice = places.chooseTaskVoice({ id: '1001' } as VoiceRecord)
+  models.taskForm.translationMode = 'subtitle'
+  await choice
+  await vi.waitFor(() => expect(quotes.canSubmit).toBe(true))
 })
 
 test('a price that comes back empty is a failure in words', async () => {

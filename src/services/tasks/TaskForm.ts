@@ -94,6 +94,11 @@ export class TaskForm extends Model {
     return this.tool === 'face' && this.faceMode !== 'face'
   }
 
+  /** One chosen voice dubs everybody. */
+  get takesVoice() {
+    return this.tool === 'translate' && this.translationMode === 'dub-single'
+  }
+
   /** The group that holds the roles, while there is one. */
   get group() {
     return this.groups().find(({ id }) => id === this.projectId)
