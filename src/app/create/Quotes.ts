@@ -115,7 +115,9 @@ export class Quotes extends Feature {
   async #price(current: () => boolean, offer: Promise<void> | false): Promise<CostQuote | null> {
     const { models, places, sources } = this.app
     const { batch, flow, library, taskForm } = models
-    await Promise.all([offer, batch.videoLimits ?? batch.loadLimits(), sources.describe(current)])
+    // Every other price tells the balance itself.
+    const balance = taskForm.isGenerated && library.account()
+    await Promise.all([offer, balance, batch.videoLimits ?? batch.loadLimits(), sources.describe(current)])
     if (!current() || !flow.video) return null
     sources.checkVideos()
     if (taskForm.isGenerated) return this.#swapPrice()

@@ -291,6 +291,15 @@ test('a swap whose rate has risen gets its new price, and can then be paid', asy
   expect(user.account().charges).toBe(1)
 })
 
+test('a swap is priced against the balance of now', async () => {
+  const user = await signedInApp()
+  const app = await reloadedApp(user.phone)
+  await WAYS.single(user)
+  await user.app.quotes.confirmSubmit()
+  await headSwap({ ...user, app }, [user.service.addAsset(PHONE_NUMBER)])
+  expect(app.state.quote?.remaining).toBe(user.account().balance)
+})
+
 test('subtitles have their price also when a voice chosen before did not load', async () => {
   const user = await signedInApp()
   const { models, places, quotes } = user.app
