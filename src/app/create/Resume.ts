@@ -17,11 +17,17 @@ export class Resume extends Feature {
 
   /** Takes up what an earlier run or another tab has left unfinished. */
   restore() {
-    const { batch, flow, personSwap, taskForm } = this.app.models
+    const { models, quotes } = this.app
+    const { batch, flow, personSwap, taskForm } = models
     flow.takeUpOpen()
     batch.restore()
     personSwap.restoreAny()
     if (personSwap.pending) taskForm.faceMode = personSwap.mode
+    if (!this.unfinished) return
+    // The form may show other videos or another mode by now.
+    quotes.resetQuote()
+    taskForm.regions = []
+    taskForm.portraitAgreed = false
   }
 
   /** Takes an unfinished submission up: a single one is looked up at once, the others show what can be done. */

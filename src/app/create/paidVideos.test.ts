@@ -311,6 +311,17 @@ test('subtitles have their price also when a voice chosen before did not load', 
   await vi.waitFor(() => expect(quotes.canSubmit).toBe(true))
 })
 
+test('what was priced and agreed to does not hold beside what another tab has left open', async () => {
+  const user = await signedInApp()
+  const other = await reloadedApp(user.phone)
+  await WAYS.face({ ...user, app: other })
+  await WAYS.swap(user)
+  user.service.fault({ method: 'POST', path: '*/submissions', effect: 'never-arrives' })
+  await user.app.quotes.confirmSubmit()
+  await other.quotes.confirmSubmit()
+  expect([other.state.quote, other.models.taskForm.portraitAgreed]).toEqual([null, false])
+})
+
 test('a price that comes back empty is a failure in words', async () => {
   const user = await signedInApp()
   user.service.fault({ method: 'POST', path: '/user/right/*', effect: 'refuse', code: 0 })
