@@ -106,7 +106,8 @@ export class Resume extends Feature {
         state.submitting = false
       }
       if (this.unfinished || models.flow.owner !== owner) return
-      await sources.startOver()
+      // An order that another tab has begun meanwhile is no failure of this one.
+      await runner.background(() => sources.startOver())
       if (state.page === 'create') await navigation.returnHome()
     }, successKey)
   }

@@ -322,6 +322,25 @@ test('what was priced and agreed to does not hold beside what another tab has le
   expect([other.state.quote, other.models.taskForm.portraitAgreed]).toEqual([null, false])
 })
 
+test('a submission is done also when another tab has begun one before its work is shown', async () => {
+  const user = await signedInApp()
+  const { app, phone, service, state } = user
+  const other = await reloadedApp(phone)
+  await WAYS.lip({ ...user, app: other })
+  await WAYS.single(user)
+  const { request } = phone
+  phone.request = async (...call) => {
+    if (/^\/task\/\d+$/.test(call[0])) {
+      phone.request = request
+      service.fault({ method: 'POST', path: '/task/submissions', effect: 'never-arrives' })
+      await other.quotes.confirmSubmit()
+    }
+    return request(...call)
+  }
+  await app.quotes.confirmSubmit()
+  expect(state.page).toBe('home')
+})
+
 test('a price that comes back empty is a failure in words', async () => {
   const user = await signedInApp()
   user.service.fault({ method: 'POST', path: '/user/right/*', effect: 'refuse', code: 0 })
