@@ -148,7 +148,9 @@ export class Quotes extends Feature {
   #swapPrice(): CostQuote | null {
     const { models, totalCredits } = this.app
     const { batch, personSwap, taskForm } = models
-    if (!personSwap.available) throw new Error(`modal.${taskForm.faceMode}Swap.unavailable`)
+    const { available, error } = personSwap
+    // The rate may have changed since it was last looked up.
+    if (error || !available) throw new Error(`modal.${taskForm.faceMode}Swap.unavailable`)
     const prices = batch.assets.map((video) => personSwap.quote(video) ?? NaN)
     const cost = prices.reduce((sum, price) => sum + price, 0)
     if (!isCredits(cost)) throw new Error('QUOTE_UNAVAILABLE')

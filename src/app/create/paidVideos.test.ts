@@ -300,6 +300,14 @@ test('a swap is priced against the balance of now', async () => {
   expect(app.state.quote?.remaining).toBe(user.account().balance)
 })
 
+test('a swap has no price while its rate of now is unknown', async () => {
+  const user = await signedInApp()
+  await WAYS.swap(user)
+  user.service.fault({ method: 'GET', path: '/video/generation/models', effect: 'never-arrives' })
+  await user.app.quotes.estimate()
+  expect([user.state.quote, user.state.quoteError !== '']).toEqual([null, true])
+})
+
 test('subtitles have their price also when a voice chosen before did not load', async () => {
   const user = await signedInApp()
   const { models, places, quotes } = user.app
