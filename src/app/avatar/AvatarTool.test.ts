@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { nextToneId } from '@/services/speech/sentences'
 import type { AssetRecord, VoiceRecord } from '@/session/records'
 import { sweepChoices } from '@/testing/sweepChoices'
@@ -203,6 +203,18 @@ test('a paid video is not offered again while its balance and its task can’t b
   await avatarTool.openVideo(taskId)
   expect([offered, state.page, state.detail?.id]).toEqual([[false], 'detail', taskId])
   navigation.dispose()
+})
+
+test('a video that is refused for a raised price gets its new price, and can then be paid', async () => {
+  const user = await signedInApp()
+  const { avatar } = user.app.models
+  await chooseMedia(user.app, user)
+  const { credits } = avatar.quote!
+  avatar.quote!.credits = 1
+  await expect(avatar.submit()).rejects.toThrow()
+  await vi.waitFor(() => expect(avatar.currentQuote?.credits).toBe(credits))
+  await avatar.submit()
+  expect(user.account().charges).toBe(1)
 })
 
 test('an instruction that a guest typed outlives signing in', async () => {

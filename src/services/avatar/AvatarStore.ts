@@ -278,7 +278,13 @@ export class AvatarStore extends Model implements SpeechFlow {
     const prompt = this.promptMode === 'custom' && this.prompt.trim()
     const { credits: maxAuthorizedCredits } = this.quote
     const video = { owner: this.owner, ...this.input, ...(prompt && { prompt }), maxAuthorizedCredits }
-    return this.#settle(await this.video.submit((idempotencyKey) => ({ ...video, idempotencyKey })))
+    try {
+      return await this.#settle(await this.video.submit((idempotencyKey) => ({ ...video, idempotencyKey })))
+    } catch (error) {
+      // The price may be what has changed.
+      if (!this.video.pending) void this.prepareQuote()
+      throw error
+    }
   }
 
   async sendPending() {
