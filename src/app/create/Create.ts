@@ -55,7 +55,8 @@ export class Create extends Feature {
       return {
         tool: t(models.taskForm.tool),
         subject: videos ?? '',
-        credits: state.quote?.cost,
+        // An order that another tab has left open takes the place of the videos.
+        credits: models.flow.video && state.quote?.cost,
         pricing: state.quoteLoading,
         label: t(LABELS[models.taskForm.taskType] ?? 'startTranslate'),
         ready: quotes.canSubmit,

@@ -113,6 +113,7 @@ export class Sources extends Feature {
       if (!assets || !current()) return
       batch.assets = assets
     }
+    if (!flow.video) taskForm.forgetVideos()
     flow.reuseAsset(batch.assets.find(({ id }) => id === assetId)!)
     void this.#loadAddress().catch(() => {})
   }
@@ -179,13 +180,12 @@ export class Sources extends Feature {
     })
   }
 
-  /** Prices other videos. What was drawn on, shown of or agreed to for the last ones does not hold for these. */
+  /** Prices other videos. */
   #begin(assets: AssetRecord[]) {
     const { models, quotes, state } = this.app
     const { batch, taskForm } = models
     taskForm.choices.drop('videos')
-    taskForm.regions = []
-    taskForm.portraitAgreed = false
+    taskForm.forgetVideos()
     state.sourcePreviewOpen = false
     batch.assets = assets
     return quotes.estimate()

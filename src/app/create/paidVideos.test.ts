@@ -330,6 +330,20 @@ test('what was priced and agreed to does not hold beside what another tab has le
   expect([other.state.quote, other.models.taskForm.portraitAgreed]).toEqual([null, false])
 })
 
+test('a video that another tab has left open takes over no price and no region', async () => {
+  const user = await signedInApp()
+  const app = await reloadedApp(user.phone)
+  await WAYS.lip(user)
+  await WAYS.single({ ...user, app })
+  await app.sources.applyRegions([{ x: 0, y: 0, width: 1, height: 0.5 }])
+  user.service.fault({ method: 'POST', path: '/task/submissions', effect: 'never-arrives' })
+  await user.app.quotes.confirmSubmit()
+  await app.sources.clearSource()
+  expect(app.page.submission!().credits).toBeUndefined()
+  await waysOut['given up'](app)
+  expect(app.models.taskForm.regions).toEqual([])
+})
+
 test('a submission is done also when another tab has begun one before its work is shown', async () => {
   const user = await signedInApp()
   const { app, phone, service, state } = user

@@ -122,6 +122,12 @@ export class TaskForm extends Model {
     if (place === 'portrait') this.portraitAgreed = false
   }
 
+  /** What was drawn on or agreed to for the last videos does not hold for others. */
+  forgetVideos() {
+    this.regions = []
+    this.portraitAgreed = false
+  }
+
   /** Fails with the message key of the first thing that is missing. */
   validate() {
     const { cast, destLang, eraseMode, group, originalLang, regions, subtitleSource, translationMode } = this
@@ -164,9 +170,8 @@ export class TaskForm extends Model {
   /** Languages and switches stay as the user likes them. */
   clear() {
     this.choices.clear()
+    this.forgetVideos()
     this.voice = this.portrait = this.lipAudio = undefined
-    this.portraitAgreed = false
-    this.regions = []
     this.cast = false
     this.projectId = undefined
     this.translationMode = 'dub-single'
