@@ -6,7 +6,6 @@ import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import { findTask, taskOrder } from '@/session/SentOrders'
 import { draftPlace, StoredOrder } from '@/session/StoredOrder'
-import { isCredits } from '@/session/valueChecks'
 
 /** What is asked for in one task of a submission. */
 export interface QueuedOrder {
@@ -130,7 +129,7 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
   protected async start(orders: Order[], total: number) {
     if (this.busy || this.pending) throw new Error('SUBMIT_UNKNOWN')
     const sum = orders.reduce((all, { credits }) => all + credits, 0)
-    if (!orders.every(({ credits }) => isCredits(credits)) || sum !== total) throw new Error('QUOTE_CHANGED')
+    if (!orders.every(({ credits }) => credits >= 0) || sum !== total) throw new Error('QUOTE_CHANGED')
     this.submitting = true
     this.items = []
     await this.#exclusively(async (current) => {
