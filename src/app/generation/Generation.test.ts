@@ -74,7 +74,7 @@ sweepChoices({
   sent: ({ task }) => [task.refImageAssetId, ...task.elementImageAssetIds],
 })
 
-test('settings outlive a reload of the catalogue, but neither the other kind nor the session', async () => {
+test('each kind keeps its settings until the session ends, also while the other is open', async () => {
   const { app } = await signedInApp()
   const store = await opened(app, 'image', 3)
   const chosen = { model: 'seedream_5_pro', resolution: '2k', aspectRatio: '16:9', count: 3 }
@@ -83,10 +83,13 @@ test('settings outlive a reload of the catalogue, but neither the other kind nor
   await store.load()
   expect(store).toMatchObject(chosen)
   await app.tools.openTool(toolOf('generate'))
-  expect(store.count).toBe(1)
+  expect(store).toMatchObject({ count: 1, prompt: '' })
   store.count = 2
+  expect(await opened(app, 'image', 3)).toMatchObject(chosen)
   await app.navigation.logout()
   expect(store).toMatchObject({ count: 1, model: '' })
+  await app.tools.openTool(toolOf('generate'))
+  expect(store.count).toBe(1)
 })
 
 test('for every model and mode, the estimate is what the service charges', async () => {

@@ -78,6 +78,8 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
   readonly choices = new Choices()
   readonly media = new MediaImport(this.platform, this.library)
   readonly generated = new GenerationHistory(this.library)
+  /** The text and settings of the other kind. */
+  #left: Partial<GenerationForm> = {}
   #selecting = Promise.resolve()
   readonly #latestLoad = new Latest()
 
@@ -184,16 +186,22 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
     this.model = this.resolution = this.aspectRatio = ''
     Object.assign(this, { mode: 0, referenceMode: 'first_last', referencePolicy: 'reference' })
     Object.assign(this, { duration: 5, count: 1 })
+    this.#left = {}
     this.firstFrame = this.lastFrame = undefined
     this.references = []
     this.urls = {}
     this.loading = false
   }
 
-  /** Turns to the other kind, of whose models nothing is known yet. */
+  /** Turns to the other kind, of whose models nothing is known yet. Each kind finds its text and settings again. */
   switchKind(kind: GenerationKind) {
     if (kind === this.kind) return
+    const { aspectRatio, count, duration, mode, model, prompt, referenceMode, resolution } = this
+    const left = { aspectRatio, count, duration, mode, model, prompt, referenceMode, resolution }
+    const found = this.#left
     this.clear()
+    this.#left = left
+    Object.assign(this, found)
     this.kind = kind
     this.models = []
   }
