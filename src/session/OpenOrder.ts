@@ -118,6 +118,12 @@ export class OpenOrder<Order extends object, Id extends number | string = number
       if (current()) this.drop()
     })
     if (!current()) throw new Error('SESSION_CHANGED')
+    try {
+      // Another tab may have given it up before it was known.
+      this.#stored.store(record)
+    } catch {
+      // The request id still finds it.
+    }
     return id
   }
 

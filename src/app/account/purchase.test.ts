@@ -148,6 +148,22 @@ test('a look-up from before the order arrived does not abandon it', async () => 
   expect(user.purchase.pending?.status).toBe('WAITING_PAY')
 })
 
+test('an order that another tab gave up before it was made is still known after a reload', async () => {
+  const user = await buyer(async () => 'cancel')
+  const other = (await user.run()).purchase
+  const { request } = user.phone
+  user.phone.request = async (...call) => {
+    if (call[0] === '/order/app/create') {
+      other.restore()
+      await other.refresh()
+      await other.abandon()
+    }
+    return request(...call)
+  }
+  await user.purchase.pay()
+  expect((await reloadedApp(user.phone)).models.purchase.pending?.status).toBe('WAITING_PAY')
+})
+
 test('a tab shows no price of its own beside the order of another', async () => {
   const user = await buyer(async () => 'cancel')
   const other = (await user.run()).purchase
