@@ -3,6 +3,7 @@ import { Latest } from './Latest'
 import { Model } from './Model'
 import type { PaidOrder } from './SentOrders'
 import { draftPlace, StoredOrder } from './StoredOrder'
+import { whileBusy } from './writeAlone'
 
 /** What a feature brings: the draft that holds its record, and the order that a record stands for. */
 interface OrderKind<Order, Id extends number | string> {
@@ -144,14 +145,11 @@ export class OpenOrder<Order extends object, Id extends number | string = number
 
   async #exclusively<T>(work: (current: () => boolean) => Promise<T>) {
     const current = this.follow()
-    this.busy = true
     try {
-      return await work(current)
+      return await whileBusy(this, current, work)
     } catch (error) {
       if (current()) this.submitting = false
       throw error
-    } finally {
-      if (current()) this.busy = false
     }
   }
 }
