@@ -24,7 +24,7 @@ sweepChoices({
       async ({ models: { canvasMedia } }, { phone }) => {
         phone.pick({ name: 'phone.mp4' })
         await canvasMedia.choose('video')
-        bind(await screen.upload('resource', canvasMedia))
+        bind(await screen.choices.fetch('resource', () => canvasMedia.uploadAll()))
       },
     ],
   },

@@ -7,7 +7,6 @@ import { NodeFault } from '@/services/canvas/NodeFault'
 import { capabilityLabelKey } from '@/services/canvas/nodeGlyphs'
 import { knownText } from '@/services/canvas/params/paramFields'
 import { ReferenceRefusal } from '@/services/generation/referenceRules'
-import type { MediaImport } from '@/services/tasks/MediaImport'
 import { Choices } from '@/session/Choices'
 import { isUsersWish } from '@/session/isUserCancelled'
 import { parseJsonObject } from '@/session/jsonValues'
@@ -118,17 +117,6 @@ export class CanvasScreen extends Model {
       announce?.(this.error)
       return undefined
     }
-  }
-
-  /** Brings picked files into the library for a place of a node; nothing when that was filled otherwise meanwhile. */
-  upload(place: string, media: MediaImport) {
-    return this.choices.fetch(place, async () => {
-      await media.upload()
-      const unfinished = media.files.find(({ state }) => state !== 'done')
-      if (unfinished)
-        throw new Error(media.cancelled ? 'UPLOAD_CANCELLED' : unfinished.error || 'UPLOAD_FAILED')
-      return Promise.all(media.files.map(({ assetId }) => this.canvas.library.asset(assetId)))
-    })
   }
 
   dismissError() {

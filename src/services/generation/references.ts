@@ -29,7 +29,7 @@ export async function showPictures(form: GenerationStore, assets: AssetRecord[])
 
 /** Lets the user pick files, brings them into the library and adds them to a slot. */
 export async function uploadReferences(form: GenerationStore, kind: AssetKind, slot: ReferenceSlot) {
-  const { choices, media, library } = form
+  const { choices, media } = form
   if (form.busy || choices.waiting || media.locked) throw new Error('BUSY')
   const current = form.follow()
   media.clear()
@@ -38,11 +38,6 @@ export async function uploadReferences(form: GenerationStore, kind: AssetKind, s
   for (const file of media.files) file.projectId = undefined
   if (media.files.length > form.room(slot)) throw new Error('REFERENCE_LIMIT')
   if (slot !== 'references') form[`${slot}Frame`] = undefined
-  const assets = await choices.fetch(slot, async () => {
-    await media.upload()
-    const failed = media.files.find(({ state }) => state !== 'done')
-    if (failed) throw new Error(failed.error || 'UPLOAD_FAILED')
-    return Promise.all(media.files.map(({ assetId }) => library.asset(assetId)))
-  })
+  const assets = await choices.fetch(slot, () => media.uploadAll())
   if (assets) addReferences(form, assets, slot)
 }

@@ -141,6 +141,13 @@ export class MediaImport extends Model {
     if (!this.busy) await this.#run(this.files.filter(isUnfinished))
   }
 
+  /** Uploads every file and gives their assets. Fails when one of them did not get there. */
+  async uploadAll() {
+    await this.upload()
+    const ids = this.files.map((file) => this.#uploadedId(file))
+    return Promise.all(ids.map((id) => this.library.asset(id)))
+  }
+
   /** Lets the user pick one file. What it gives imports the file beside the queue, into no group, and tells its asset's id. */
   async pickOne(kind: PickKind, check?: FileCheck) {
     const [file] = await this.#pick(kind, 1, false, check)
@@ -150,9 +157,13 @@ export class MediaImport extends Model {
       file.projectId = undefined
       await this.#run([file])
       release(file)
-      if (file.state === 'done') return file.assetId
-      throw new Error(this.cancelled ? 'UPLOAD_CANCELLED' : file.error || 'UPLOAD_FAILED')
+      return this.#uploadedId(file)
     }
+  }
+
+  #uploadedId({ assetId, error, state }: ImportFile) {
+    if (state === 'done') return assetId
+    throw new Error(this.cancelled ? 'UPLOAD_CANCELLED' : error || 'UPLOAD_FAILED')
   }
 
   async #pick(kind: PickKind, max: number, album: boolean, check?: FileCheck): Promise<ImportFile[]> {
