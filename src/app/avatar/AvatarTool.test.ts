@@ -121,6 +121,13 @@ test('paid speech is recognised after a restart, and counts only while its scrip
   expect([avatar.effectiveAudio, avatar.ready]).toEqual([undefined, false])
   avatarSpeech.updateText(SCRIPT)
 
+  // The same script may be spoken again, and the video then waits for that.
+  await avatarSpeech.estimate()
+  await app.avatarTool.submitAvatarSpeech()
+  expect(avatar.ready).toBe(false)
+  finishTasks(user)
+  await avatar.refreshSpeech()
+
   const { balance } = user.account()
   const { credits } = avatar.quote!
   await avatar.submit()

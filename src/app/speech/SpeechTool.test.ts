@@ -36,8 +36,14 @@ sweepFaults({
 
 sweepChoices({
   name: 'speech',
-  prepare: (app) => write(app),
+  async prepare(app) {
+    await write(app)
+    app.models.speech.update({ mode: 'translate', originalText: 'Hello.', originalLanguage: 'en' })
+    app.models.speech.updateText('您好。')
+    await app.models.speech.estimate()
+  },
   places: {
+    script: [({ models }) => models.speech.translateSource(false, true)],
     voice: ['1002', '1003'].map(
       (id) =>
         ({ models }) =>
@@ -46,9 +52,9 @@ sweepChoices({
   },
   ready: ({ models }) => models.speech.ready,
   confirm: ({ speechTool }) => speechTool.confirmSubmit(),
-  shown: ({ models }) => models.speech.voice?.id,
+  shown: ({ models }) => [models.speech.voice?.id, models.speech.text],
   path: SUBMISSION.path,
-  sent: ({ timbre }) => timbre,
+  sent: ({ timbre, text }) => [timbre, text],
 })
 
 test('speech opens as a work, and its draft stays locked until a new one is begun', async () => {

@@ -113,7 +113,9 @@ export class AvatarStore extends Model implements SpeechFlow {
   get ready() {
     const promptFits = this.prompt.trim().length <= this.maxPromptCharacters
     const complete = Boolean(this.config?.enabled && this.currentQuote) && !this.choices.waiting
-    return complete && promptFits && !this.busy && !this.video.pending
+    // New speech that is on its way would come too late for the video.
+    const awaitsSpeech = this.mode === 'text' && this.speech.pending !== undefined
+    return complete && promptFits && !awaitsSpeech && !this.busy && !this.video.pending
   }
 
   defaultPrompt(locale: string) {

@@ -106,8 +106,8 @@ export class SpeechDraft extends Model implements SpeechContent {
   }
 
   get ready() {
-    const { quote } = this
-    if (!quote || !this.valid || this.locked || this.quoting) return false
+    const { quote, translation } = this
+    if (!quote || !this.valid || this.locked || this.quoting || translation.translating) return false
     return quote.canSubmit && quote.availableCredits >= quote.credits && this.signature() === this.quoteKey
   }
 

@@ -1,4 +1,3 @@
-import { parseJsonObject } from '@/session/jsonValues'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
@@ -27,11 +26,9 @@ export class SpeechTranslation extends Model {
     return this.#fingerprint() !== this.translatedFingerprint
   }
 
-  /** The script belongs to another source than the one that stands there now. */
+  /** The script belongs to another source, or is in another language, than what stands there now. */
   get foreign() {
-    if (!this.translatedFingerprint) return false
-    const { source, language } = parseJsonObject(this.translatedFingerprint)
-    return source !== this.draft.originalText || language !== this.draft.originalLanguage
+    return this.translatedFingerprint !== '' && this.outdated
   }
 
   async intoScript() {
