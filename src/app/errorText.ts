@@ -1,7 +1,7 @@
 import { localizedMessage, lookupText, textOf } from '@/i18n/texts'
 import { requestErrorText } from '@/platform/request'
 import { ServiceError } from '@/platform/ServiceError'
-import { PartlyRefused } from '@/services/tasks/PaidQueue'
+import { PartlyPaid } from '@/services/tasks/PaidQueue'
 import { workFailureText } from '@/services/tasks/workTexts'
 import { messageOf } from '@/session/messageOf'
 import { WorkFailure } from '@/session/WorkFailure'
@@ -64,9 +64,9 @@ const CREATION_ERROR_KEYS: Record<string, string> = {
 export function errorText(error: unknown, locale: string): string {
   const reason = error instanceof WorkFailure && workFailureText(error.work, locale)
   if (reason) return reason
-  if (error instanceof PartlyRefused) {
+  if (error instanceof PartlyPaid) {
     const names = new Intl.ListFormat(locale).format(error.names)
-    return localizedMessage('common.notSubmitted', locale, { names, reason: errorText(error.cause, locale) })
+    return localizedMessage(error.textKey, locale, { names, reason: errorText(error.cause, locale) })
   }
   const message = messageOf(error)
   if (error instanceof ServiceError && error.code === 201) return lookupText('sessionExpired', locale)

@@ -29,6 +29,13 @@ interface SentOrder {
   time: number
 }
 
+/** An earlier attempt at the very same order has started its task after all. */
+export class ArrivedEarlier extends Error {
+  constructor(readonly taskId: number | string) {
+    super('ARRIVED_EARLIER')
+  }
+}
+
 const DRAFT_KEY = 'paid-works'
 const MOST_KEPT = 300
 /** No request is on its way for longer. */
@@ -96,8 +103,8 @@ export class SentOrders {
     )
     const requestId = earlier?.requestId ?? uuid4()
     // Without an answer it goes out under the same id, which is safe too while the same user is signed in.
-    if (earlier && find && (await this.ask(requestId, find).catch(() => 0)))
-      throw new Error('ARRIVED_EARLIER')
+    const arrived = earlier && find && (await this.ask(requestId, find).catch(() => 0))
+    if (arrived) throw new ArrivedEarlier(arrived)
     // A device without room says so here, before there is any other record of the order.
     this.#note(key, requestId)
     return requestId

@@ -1,5 +1,5 @@
 import type { BatchTaskStore } from '@/services/tasks/BatchTaskStore'
-import { PartlyRefused } from '@/services/tasks/PaidQueue'
+import { PartlyPaid } from '@/services/tasks/PaidQueue'
 import type { PersonSwapStore } from '@/services/tasks/PersonSwapStore'
 import type { VideoTool } from '@/services/tasks/TaskForm'
 import { toolKeyForTaskType } from '@/session/catalog'
@@ -97,7 +97,7 @@ export class Resume extends Feature {
       try {
         await send()
       } catch (error) {
-        if (error instanceof PartlyRefused) await sources.leaveOut(queue.paidVideos)
+        if (error instanceof PartlyPaid) await sources.leaveOut(queue.paidVideos)
         // Price or balance may be what has changed.
         else if (!this.unfinished) void quotes.estimate()
         throw error

@@ -166,6 +166,21 @@ test('what an earlier batch has started is part of the same one that goes on, an
   expect([app.resume.unfinished, user.account().charges]).toEqual([false, 3])
 })
 
+test('the rest of a given-up batch names the video that has arrived, and pays only the others', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  await WAYS.batch(user)
+  service.fault({ method: 'POST', path: '/task/submissions', effect: 'hold', skip: 1 })
+  await app.quotes.confirmSubmit()
+  await app.resume.giveUpBatch()
+  await service.deliver()
+  await app.quotes.confirmSubmit()
+  expect(app.state.notice).toContain('1.mp4')
+  expect(app.models.batch.assets.map(({ name }) => name)).toEqual(['2.mp4'])
+  await app.quotes.confirmSubmit()
+  expect(user.account().charges).toBe(3)
+})
+
 test('a swap given up in another tool leaves no paid video in the form, though the others do not fit it', async () => {
   const user = await signedInApp()
   const { app, service } = user

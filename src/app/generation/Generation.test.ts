@@ -164,6 +164,20 @@ test('a video that arrives after its press was given up is not paid again with t
   expect(user.account().charges).toBe(4)
 })
 
+test('three videos are three, also when one of them arrives after its press was given up', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  const store = await opened(app, 'generate', 3)
+  service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'hold', skip: 1 })
+  await quietly(generate(app))
+  await store.giveUp()
+  await service.deliver()
+  await expect(generate(app)).rejects.toThrow('ARRIVED_EARLIER')
+  expect([store.count, store.historyTotal]).toEqual([1, 2])
+  await generate(app)
+  expect(user.account().charges).toBe(3)
+})
+
 test('a late video is the first of the next press, whatever its count', async () => {
   const user = await signedInApp()
   const { app, service } = user

@@ -4,7 +4,7 @@ import { inOneTab } from '@/session/inOneTab'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
-import { findTask, taskOrder } from '@/session/SentOrders'
+import { ArrivedEarlier, findTask, taskOrder } from '@/session/SentOrders'
 import { draftPlace, StoredOrder } from '@/session/StoredOrder'
 
 /** What is asked for in one task of a submission. */
@@ -28,9 +28,10 @@ interface PaidRecord<Order extends QueuedOrder> {
   items: PaidItem<Order>[]
 }
 
-/** Some of the things asked for were refused by the service; the others have their tasks. */
-export class PartlyRefused extends Error {
+/** Some of the things asked for have their tasks, and some were not sent. The text of the key tells of the named ones. */
+export class PartlyPaid extends Error {
   constructor(
+    readonly textKey: string,
     readonly names: string[],
     cause: unknown,
   ) {
@@ -177,17 +178,23 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
 
   /** The orders with their request ids. Fails, once for all, when earlier attempts at some have arrived after all. */
   async #begin(orders: Order[]): Promise<PaidItem<Order>[]> {
-    const ids: string[] = []
+    const items = orders.map((order) => ({ ...order, requestId: '', started: false, taskId: 0 }))
     let failure: unknown
-    for (const order of orders) {
+    for (const item of items) {
       try {
-        ids.push(await this.library.paid.begin(this.#paid(order), ids))
+        const taken = items.map(({ requestId }) => requestId)
+        item.requestId = await this.library.paid.begin(this.#paid(item), taken)
       } catch (error) {
+        if (error instanceof ArrivedEarlier) item.taskId = Number(error.taskId)
         failure = error
       }
     }
+    const arrived = items.filter(({ taskId }) => taskId)
+    if (arrived.length) this.items = items
+    const names = arrived.flatMap((item) => this.describe(item).name ?? [])
+    if (names.length) throw new PartlyPaid('common.arrivedEarlier', names, failure)
     if (failure) throw failure
-    return orders.map((order, index) => ({ ...order, requestId: ids[index]!, started: false, taskId: 0 }))
+    return items
   }
 
   /** What is refused holds up nothing else. */
@@ -210,7 +217,8 @@ export abstract class PaidQueue<Order extends QueuedOrder> extends Model {
     this.#finish()
     const refused = items.filter(({ taskId }) => !taskId)
     const names = refused.flatMap((item) => this.describe(item).name ?? [])
-    if (names.length && refused.length < items.length) throw new PartlyRefused(names, refusal)
+    if (names.length && refused.length < items.length)
+      throw new PartlyPaid('common.notSubmitted', names, refusal)
     if (refused.length) throw refusal
   }
 
