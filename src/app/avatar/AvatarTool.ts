@@ -11,7 +11,10 @@ export class AvatarTool extends Feature {
   readonly page: PageRules = {
     title: () => this.app.t('avatar'),
     enter: (way) => {
-      if (way === 'back') void this.load()
+      if (way !== 'back') return
+      void this.load()
+      // A video that failed meanwhile has given its credits back.
+      if (this.app.models.flow.owner) void this.app.works.loadAccount()
     },
     leave: () => (this.state.avatarSettingsOpen = false),
     signedIn: () => this.load(),
