@@ -71,6 +71,25 @@ test('a session that the service ended leaves nothing of its user', async () => 
   expect([flow.video, flow.recovery, library.user, batch.assets[0]]).toEqual(Array(4).fill(undefined))
 })
 
+test('the next person finds no choice of the last one that changes a price or a result', async () => {
+  const { app } = await signedInApp()
+  const { avatar, speech, taskForm, voiceCreation } = app.models
+  const shown = () => ({
+    erase: taskForm.eraseMode,
+    extras: [taskForm.removeSubtitle, taskForm.lipSync, taskForm.burnSubtitle],
+    speech: speech.settings(),
+    avatar: [avatar.mode, avatar.ratio, avatar.ratioChosen],
+    voice: voiceCreation.gender,
+  })
+  const first = shown()
+  Object.assign(taskForm, { eraseMode: 2, removeSubtitle: true, lipSync: true, burnSubtitle: false })
+  Object.assign(speech, { rate: 80, volume: 80 })
+  Object.assign(avatar, { mode: 'audio', ratio: '16:9', ratioChosen: true })
+  voiceCreation.gender = 'male'
+  await app.navigation.logout()
+  expect(shown()).toEqual(first)
+})
+
 test('a changed option needs a new price, and the newest price wins', async () => {
   const { app, phone, state } = await pricedErase()
   const { request } = phone

@@ -301,12 +301,15 @@ export class AvatarStore extends Model implements SpeechFlow {
     return this.library.paid.taskOf(pending?.idempotencyKey)
   }
 
-  /** Configuration, mode and ratio stay for whoever signs in next; so do the records on the device. */
+  /** The configuration stays, and the records on the device. */
   clear() {
     for (const latest of [this.#latestLoad, this.#latestQuote]) latest.drop()
     this.choices.clear()
     for (const part of [this.media, this.speech, this.video]) part.clear()
+    this.mode = 'text'
     this.promptMode = 'default'
+    this.ratio = '3:4'
+    this.ratioChosen = false
     this.prompt = this.imageUrl = this.speechFingerprint = this.error = ''
     this.image = this.audio = this.generatedAudio = undefined
     this.quote = undefined

@@ -269,14 +269,14 @@ export class SpeechDraft extends Model implements SpeechContent {
     this.error = ''
   }
 
-  /** Speed and language stay for whoever signs in next. */
+  /** The language stays for whoever signs in next. */
   clear() {
     this.choices.clear()
     this.history.clear()
     this.translation.clear()
     this.voicePages.clear()
     this.overwrite = null
-    this.update({ ...contentOfJob({ text: '', language: this.language }), rate: this.rate, voice: null })
+    this.update({ ...contentOfJob({ text: '', language: this.language }), voice: null })
   }
 
   #replace(content: Partial<SpeechContent>) {

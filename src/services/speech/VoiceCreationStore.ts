@@ -247,7 +247,7 @@ export class VoiceCreationStore extends Model {
     this.designSubmission.clear()
     for (const path of this.#files.splice(0)) void releaseMedia(path)
     this.step = this.audioFileId = this.regenerateCount = this.recordStartedAt = 0
-    this.name = this.description = this.cloneId = this.error = ''
+    this.name = this.description = this.gender = this.cloneId = this.error = ''
     this.audio = this.precheck = this.selected = this.cloneStatus = null
     this.agreed = this.busy = this.recording = this.statusUnknown = false
     this.candidates = []

@@ -167,10 +167,13 @@ export class TaskForm extends Model {
     return { videoModelType: this.taskType, timeSpan: String(seconds), targetLanguage: '' }
   }
 
-  /** Languages and switches stay as the user likes them. */
+  /** The languages stay for whoever signs in next. */
   clear() {
     this.choices.clear()
     this.forgetVideos()
+    this.eraseMode = 1
+    this.removeSubtitle = this.lipSync = false
+    this.burnSubtitle = true
     this.voice = this.portrait = this.lipAudio = undefined
     this.cast = false
     this.projectId = undefined
