@@ -36,5 +36,10 @@ export class Cast extends Feature {
     return runner.runAction(() => models.collections.group(projectId))
   }
 
-  finishCast = () => this.app.runner.runAction(this.app.navigation.returnHome)
+  /** Goes home after the step. Its confirmation has started a paid dubbing; a cancel or a new scan has not. */
+  finishCast = () => {
+    const { models, navigation, runner } = this.app
+    const confirmed = models.cast.detail?.castStatus === 1
+    return runner.runAction(navigation.returnHome, confirmed ? 'submitDone' : '')
+  }
 }
