@@ -67,6 +67,7 @@ export interface Role {
   /** A text, since it may have more digits than a number holds. */
   timbreId: string | null
   timbreName: string
+  timbreNameEn?: string | null
   gender: number | null
 }
 

@@ -58,8 +58,8 @@ export function projectRoutes(sandbox: Sandbox) {
     const role = sandbox.library.role(userOf(context), idOf(context))
     const body = await bodyOf(context)
     const voice = sandbox.part(Voices).find(userOf(context), body.fields.timbreId)
-    const timbreName = (languageOf(context) === 'en' && voice?.nameEn) || (voice?.name ?? '')
-    Object.assign(role, { name: body.text('name').trim(), timbreId: voice?.id ?? null, timbreName })
+    const { id: timbreId = null, name: timbreName = '', nameEn: timbreNameEn } = voice ?? {}
+    Object.assign(role, { name: body.text('name').trim(), timbreId, timbreName, timbreNameEn })
     return ok(context)
   })
 
@@ -100,11 +100,12 @@ function groupFields(body: Input) {
   return { name: body.text('name', { max: 64 }).trim(), description: body.optionalText('description') }
 }
 
-const describeRole = ({ id, name, timbreId, timbreName, gender }: Role) => ({
+const describeRole = ({ id, name, timbreId, timbreName, timbreNameEn, gender }: Role) => ({
   id,
   name,
   timbreId,
   timbreName,
+  timbreNameEn,
   gender,
 })
 

@@ -70,7 +70,7 @@ export function keepCast(sandbox: Sandbox, user: User, { task, group }: Episode,
     const clone = () => voices.add(user, { name, gender, pitch: SPEAKER_PITCH[speaker], groupId: group.id })
     const voice = timbreId ? voices.get(user, timbreId) : clone()
     const role = saved ?? sandbox.library.addRole(group, name, gender)
-    Object.assign(role, { timbreId: voice.id, timbreName: voice.name })
+    Object.assign(role, { timbreId: voice.id, timbreName: voice.name, timbreNameEn: voice.nameEn })
     // The role that the speaker had before no longer sounds like them.
     for (const { id } of sandbox.library.rolesOf(group)) {
       if (voiceprints.get(id)?.speaker === speaker) voiceprints.delete(id)

@@ -34,6 +34,7 @@ export interface ProjectRole {
   /** A voice id may have more digits than a number holds. */
   timbreId?: string | null
   timbreName?: string | null
+  timbreNameEn?: string | null
   gender?: number | null
 }
 
