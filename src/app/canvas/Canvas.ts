@@ -75,7 +75,7 @@ export class Canvas extends Feature {
     await runner.runAction(async () => {
       const { url, fileName } = await models.canvas.artifactDownload(nodeId, index)
       await this.#saveOnPhone(kind, url, fileName ?? '')
-    })
+    }, 'saved')
     this.state.canvasDownloadBusy = false
   }
 

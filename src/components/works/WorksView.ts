@@ -1,5 +1,5 @@
 import { errorText } from '@/app/errorText'
-import { appLocale } from '@/i18n/texts'
+import { appLocale, lookupText } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
 import { ServiceError } from '@/platform/ServiceError'
 import type { CollectionsStore } from '@/services/tasks/CollectionsStore'
@@ -174,6 +174,7 @@ export class WorksView extends Model {
   async #save(work: WorkRecord) {
     try {
       await this.host.download(work)
+      toast(lookupText('saved', appLocale.value))
     } catch (error) {
       if (!needsEditor(error)) throw error
       this.editedWorks.push(work)
