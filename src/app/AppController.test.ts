@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { RECORDED_TASKS } from '@/session/taskTypes'
 import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
 
 const ERASE = toolOf('erase')
@@ -175,7 +176,7 @@ test('a chosen video that was deleted since is forgotten', async () => {
   await app.models.collections.deleteAssets([app.models.flow.recovery!.assetId])
   const reloaded = await reloadedApp(phone)
   await reloaded.tools.openTool(ERASE)
-  expect([reloaded.state.notice, phone.load(app.models.flow.owner)]).toEqual(['', undefined])
+  expect([reloaded.state.notice, phone.load(app.models.flow.owner, RECORDED_TASKS)]).toEqual(['', undefined])
 })
 
 test('signing out holds after a reload, though another tab signed in later', async () => {

@@ -62,7 +62,7 @@ test('only a sound recovery record is taken up again', () => {
   }
   const loads = (changes: object) => {
     device.items.set('wembix-app-recovery:42', JSON.stringify({ ...record, ...changes }))
-    return device.load(42) !== undefined
+    return device.load(42, [12]) !== undefined
   }
   expect(loads({})).toBe(true)
   expect(loads({ taskType: null, priorTaskIds: undefined, requestId: null })).toBe(true)

@@ -116,28 +116,26 @@ export function deviceStorage(items: KeyValueStore, secure: SecureStore): Storag
       for (const key of records) items.removeItem(key)
       checkSecureWrite(await secure.removeSession(speechKey(owner)))
     },
-    load(owner) {
+    load(owner, taskTypes) {
       const record = readJson(recoveryStorageKey(owner))
-      return isRecoveryOf(owner, record) ? record : undefined
+      return isRecoveryOf(owner, taskTypes, record) ? record : undefined
     },
     store: (record) => write(recoveryStorageKey(record.owner), JSON.stringify(record)),
     remove: (owner) => items.removeItem(recoveryStorageKey(owner)),
   }
 }
 
-const RECOVERABLE_TASK_TYPES = [12, 1, 15, 2, 13, 17, 10, 23]
-
 const isId = (value: unknown) => Number.isSafeInteger(value) && Number(value) > 0
 const isIdOrNone = (value: unknown) => value === 0 || isId(value)
 
-function isRecoveryOf(owner: number, value: unknown): value is SubmissionRecovery {
+function isRecoveryOf(owner: number, taskTypes: number[], value: unknown): value is SubmissionRecovery {
   const record = Object(value) as SubmissionRecovery
   return (
     record.owner === owner &&
     [record.fileId, record.assetId, record.taskId].every(isIdOrNone) &&
     typeof record.submitStarted === 'boolean' &&
     (record.requestId == null || isUuid4(record.requestId)) &&
-    (record.taskType == null || RECOVERABLE_TASK_TYPES.includes(record.taskType)) &&
+    (record.taskType == null || taskTypes.includes(record.taskType)) &&
     (record.priorTaskIds == null || (Array.isArray(record.priorTaskIds) && record.priorTaskIds.every(isId)))
   )
 }

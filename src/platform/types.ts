@@ -91,7 +91,7 @@ export interface SecureSlot {
   remove: () => Promise<void>
 }
 
-/** The crash-safe record of the single-task workbench. */
+/** The crash-safe record of the one submission in hand. */
 export interface SubmissionRecovery {
   owner: number
   fileId: number
@@ -190,7 +190,8 @@ export interface PlatformAdapter {
   saveView?: (elementId: string) => Promise<void>
   openDocument?: (url: string) => Promise<void>
   exportAudio?: (url: string, name: string) => Promise<boolean>
-  load: (owner: number) => SubmissionRecovery | undefined
+  /** Gives the record only when its task is of one of these types. */
+  load: (owner: number, taskTypes: number[]) => SubmissionRecovery | undefined
   store: (record: SubmissionRecovery) => void
   remove: (owner: number) => void
 }

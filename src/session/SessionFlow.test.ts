@@ -3,6 +3,7 @@ import { signedInPhone } from '@/testing/testApp'
 import { troubleAt } from '@/testing/testPlatform'
 import type { PendingSpeechSubmission } from './pendingSpeech'
 import type { SessionFlow } from './SessionFlow'
+import { RECORDED_TASKS } from './taskTypes'
 
 const SPEECH = { text: '城市从不入睡，它只是换了一种声音。', timbre: '1001', language: 'zh', rate: 50 }
 const CREDITS = 20
@@ -90,11 +91,11 @@ test('a speech that cannot be kept safe is not sent', async () => {
   const slot = phone.secureSpeechSubmission!(flow.owner)
   flow.platform.secureSpeechSubmission = () => ({ ...slot, write: () => Promise.reject(new Error('Locked')) })
   await expect(flow.submitSpeech(SPEECH, CREDITS)).rejects.toThrow('SECURE_STORAGE_ERROR')
-  expect([sent('/task/text-dubbing/submissions'), flow.recovery, phone.load(flow.owner)]).toEqual([
-    0,
-    undefined,
-    undefined,
-  ])
+  expect([
+    sent('/task/text-dubbing/submissions'),
+    flow.recovery,
+    phone.load(flow.owner, RECORDED_TASKS),
+  ]).toEqual([0, undefined, undefined])
 })
 
 test.each<[string, object, Partial<PendingSpeechSubmission>]>([

@@ -34,6 +34,7 @@ import {
   type FreeQuota,
   type SubmissionInput,
 } from './submission'
+import { RECORDED_TASKS } from './taskTypes'
 import {
   cancelUpload,
   chooseVideo,
@@ -283,7 +284,7 @@ export class SessionFlow extends Model {
 
   get #stored() {
     const { owner, platform } = this
-    const load = () => platform.load(owner)
+    const load = () => platform.load(owner, RECORDED_TASKS)
     return new StoredOrder<SubmissionRecovery>(
       { load, store: platform.store, remove: () => platform.remove(owner) },
       ({ submitStarted, taskId }) => submitStarted && !taskId,

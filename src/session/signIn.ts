@@ -1,6 +1,7 @@
 import { messageOf } from './messageOf'
 import type { UserRecord } from './records'
 import type { SessionFlow } from './SessionFlow'
+import { RECORDED_TASKS } from './taskTypes'
 import { isId } from './valueChecks'
 import { runWechatAuthorization } from './wechatAuthorization'
 
@@ -89,6 +90,6 @@ async function begin(flow: SessionFlow, ask: () => Promise<SignInReply>, undo: (
 const userId = async (flow: SessionFlow) => (await flow.api<UserRecord | null>('/user/getUserInfo'))?.id
 
 async function loadRecords(flow: SessionFlow) {
-  flow.takeRecovery(flow.platform.load(flow.owner))
+  flow.takeRecovery(flow.platform.load(flow.owner, RECORDED_TASKS))
   await flow.loadPendingSpeech()
 }

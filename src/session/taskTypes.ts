@@ -21,6 +21,8 @@ export const TRANSLATIONS = [TRANSLATION, SUBTITLE_TRANSLATION, ROLE_TRANSLATION
 /** What the basic video tools make of a single video. */
 export const VIDEO_TASKS = [...TRANSLATIONS, ERASE, FACE_SWAP, LIP_SYNC]
 export const SPEECH_TASKS = [SPEECH, TRANSLATED_SPEECH]
+/** What is sent one at a time, with a record of it on the device. */
+export const RECORDED_TASKS = [...VIDEO_TASKS, ...SPEECH_TASKS]
 /** One voice speaks the whole video. */
 export const SINGLE_VOICE_TASK_TYPES = [TRANSLATION, SINGLE_VOICE_TRANSLATION, VIDEO_DUBBING]
 /** What opens in the editor once it is finished. */
