@@ -47,7 +47,7 @@ export class Tools extends Feature {
     await opened
   }
 
-  /** Readies the workbench for a new task; false while it is at work or its last submission has to be looked up first. */
+  /** Makes room for a new task; false while one is at work or the last submission has to be looked up first. */
   freeWorkbench() {
     const { models, resume, runner, sources } = this.app
     const { flow } = models

@@ -4,7 +4,7 @@ export interface SessionCredential {
   owner: number
 }
 
-/** One service task as the single-task workbench follows it. */
+/** One service task as its submission follows it. */
 export interface TaskStatus {
   id: number
   status: number

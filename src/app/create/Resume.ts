@@ -45,7 +45,7 @@ export class Resume extends Feature {
     void sources.load()
   }
 
-  /** Finds the task of the workbench's submission and shows what came of it. */
+  /** Finds the task of the submission in hand and shows what came of it. */
   resume = () => {
     const taskType = this.app.models.flow.recovery?.taskType ?? 0
     return SPEECH_TASKS.includes(taskType) ? this.app.speechTool.resume() : this.#resumeVideo()

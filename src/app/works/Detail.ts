@@ -183,7 +183,7 @@ export class Detail extends Feature {
   }
 }
 
-/** The workbench keeps plain values where the work has none. */
+/** The task in hand keeps plain values where the work has none. */
 function taskTexts({ progress, errorMessage }: WorkRecord) {
   return { progress: progress ?? undefined, errorMessage: errorMessage ?? undefined }
 }
