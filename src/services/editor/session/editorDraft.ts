@@ -1,5 +1,5 @@
 import { blockSpeed, playingStart } from '../audioBlocks'
-import type { EditorProject } from '../project'
+import type { CueMeta, EditorProject, SubtitleRow, TextSide } from '../project'
 import { trackFileId } from '../projectValues'
 import { voiceOfRow } from '../rowText'
 import { loadSubtitleConfig, savedSubtitleConfig } from '../subtitleConfig'
@@ -40,16 +40,32 @@ export function withDraft(project: EditorProject, { body, task }: EditorDraft): 
 export const showsTheSame = (first: EditorProject, second: EditorProject) =>
   sameContent(outlineOf(first), outlineOf(second))
 
+/** All of a row but its links and what follows from the rest. A draft that differs in nothing else may be removed. */
+type RowEdit = Exclude<
+  keyof SubtitleRow,
+  | keyof CueMeta
+  | 'ttsText'
+  | 'role'
+  | 'timbreName'
+  | 'timbreNameEn'
+  | 'destTrackS3Id'
+  | 'structureEdited'
+  | 'displayLines'
+  | 'displayCues'
+  | `${TextSide}${'Parts' | 'DisplayCues'}`
+>
+
 /** What a user can edit, without the links and roundings that a save changes. */
 function outlineOf(project: EditorProject) {
   const { rows, tracks, bgm, clips, overlays, composite, width, height } = project
   return [
-    rows.map((row) => [
-      row.originalText,
-      row.targetText,
-      voiceOfRow(project, row),
-      row.timingUserEdited ? [row.bg, row.eg] : null,
-    ]),
+    rows.map((row): Record<RowEdit, unknown> => ({
+      originalText: row.originalText,
+      targetText: row.targetText,
+      timbre: voiceOfRow(project, row),
+      bg: row.timingUserEdited ? row.bg : null,
+      eg: row.timingUserEdited ? row.eg : null,
+    })),
     Object.values(tracks).map((block) => [
       trackFileId(block),
       playingStart(block),
