@@ -118,9 +118,7 @@ function withIds({ rows, tracks }: Pick<EditorProject, 'rows' | 'tracks'>) {
   const graph = projectRelations({ rows: named, tracks })
   const linked = named.map((row) => {
     const files = graph.subtitleToAudioRefIds.get(row.cueId!)!.map((key) => trackFileId(tracks[key]!))
-    return row.relatedDestTrackS3Ids?.length || files.length === 0
-      ? row
-      : { ...row, relatedDestTrackS3Ids: files }
+    return files.length > 0 ? { ...row, relatedDestTrackS3Ids: files } : row
   })
   return { rows: linked, tracks }
 }

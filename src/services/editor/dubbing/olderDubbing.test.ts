@@ -13,13 +13,14 @@ function dice(seed: number) {
 const words = (texts: unknown[]) => texts.join(' ').match(/\w+/g)?.toSorted()
 
 test.each([
-  ['one speaker, voices told by their files', 1, TRANSLATION, true],
-  ['one speaker, voices told by their times', 2, TRANSLATION, false],
-  ['two speakers, voices told by their files', 3, ROLE_TRANSLATION, true],
-  ['two speakers, voices told by their times', 4, ROLE_TRANSLATION, false],
+  ['one speaker, voices told by their files', 1, TRANSLATION, undefined],
+  ['one speaker, voices told by their times', 2, TRANSLATION, []],
+  ['two speakers, voices told by their files', 3, ROLE_TRANSLATION, undefined],
+  ['two speakers, voices told by their times', 4, ROLE_TRANSLATION, []],
+  ['one speaker, files that are gone', 5, TRANSLATION, [1]],
 ])(
   'however an older dubbing is edited, each text is heard once and paid once (%s)',
-  async (_, seed, taskType, named) => {
+  async (_, seed, taskType, files) => {
     const roll = dice(seed)
     const { editor, sent } = await testEditor({ rows: 5, legacy: true, taskType }, { editor: undefined })
     const rows = () => editor.project!.rows
@@ -52,7 +53,7 @@ test.each([
 
     rows().forEach((_row, index) => type(index))
     await dubPendingRows(editor)
-    if (!named) editor.change((project) => project.rows.forEach((row) => delete row.relatedDestTrackS3Ids))
+    if (files) editor.change((project) => project.rows.forEach((row) => (row.relatedDestTrackS3Ids = files)))
     await editor.save()
     for (let step = 0; step < STEPS; step++) {
       try {
