@@ -118,6 +118,11 @@ function withIds({ rows, tracks }: Pick<EditorProject, 'rows' | 'tracks'>) {
   const graph = projectRelations({ rows: named, tracks })
   const linked = named.map((row) => {
     const files = graph.subtitleToAudioRefIds.get(row.cueId!)!.map((key) => trackFileId(tracks[key]!))
+    // One voice may say several rows, and only one of them names it.
+    if (files.length === 0 && row.ttsText && !row.relatedDestTrackS3Ids?.length) {
+      const around = Object.values(tracks).find(({ bg, eg }) => bg <= row.bg && row.eg <= eg)
+      if (around) files.push(trackFileId(around))
+    }
     return files.length > 0 ? { ...row, relatedDestTrackS3Ids: files } : row
   })
   return { rows: linked, tracks }

@@ -317,6 +317,16 @@ test('a subtitle that has nothing to say is named, and the others are dubbed wit
   expect([editor.pendingAudioIndices, charges()]).toEqual([[1], 1])
 })
 
+test('a voice that says two subtitles still says both when the one that names it is rewritten', async () => {
+  const { editor, sent } = await testEditor(LEGACY)
+  editor.split(0, 'Hello,'.length)
+  editor.change(({ rows }) => delete rows[1]!.relatedDestTrackS3Ids)
+  await editor.save()
+  editor.text(0, 'target', 'Hi,')
+  await dubPendingRows(editor)
+  expect(sent('/compose-segment').map(({ body }) => Object(body).text)).toEqual(['Hi, and welcome back.'])
+})
+
 test('a voice that was chosen for a subtitle which is gone again leaves nothing to dub', async () => {
   const { editor } = await testEditor({ ...LEGACY, taskType: 17 })
   const added = { cueId: 'added', bg: 0, eg: 500, originalText: '', targetText: '' }
