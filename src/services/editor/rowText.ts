@@ -1,6 +1,6 @@
 import type { AudioRun, ManifestV2 } from './manifest'
 import type { EditorProject, SubtitleRow, TextPart, TextSide } from './project'
-import { isSubtitleOnlyTask, parseJsonField } from './projectValues'
+import { isSubtitleOnlyTask, parseJsonField, trackFileId } from './projectValues'
 import { editTextParts, joinSubtitleText, partsText } from './textParts'
 
 interface VoiceSnapshot {
@@ -80,13 +80,28 @@ function withSharedParts(row: SubtitleRow, side: TextSide, newParts: TextPart[])
 }
 
 /** The row's voice was made from its present text. Spaces around it can't be heard. */
-export const speaksItsText = (row: SubtitleRow) => (row.ttsText ?? '').trim() === row.targetText.trim()
+export function speaksItsText(project: EditorProject, row: SubtitleRow) {
+  const text = row.targetText.trim()
+  return (row.ttsText ?? '').trim() === text && (text !== '' || !isStillHeard(project, row))
+}
+
+const voiceFiles = ({ relatedDestTrackS3Ids }: SubtitleRow) => [relatedDestTrackS3Ids ?? []].flat()
+
+/** An emptied row that is also due for a new voice looks as if it had never spoken; without a plan, only its audio tells. */
+function isStillHeard({ manifest, tracks, rows }: EditorProject, row: SubtitleRow) {
+  if (manifest) return false
+  const isOnTimeline = (file: number) =>
+    Object.values(tracks).some((block) => block.ttsText && trackFileId(block) === file)
+  const isShown = (file: number) =>
+    rows.some((other) => other.targetText.trim() && voiceFiles(other).includes(file))
+  return voiceFiles(row).some((file) => isOnTimeline(file) && !isShown(file))
+}
 
 /** The row's text or voice is not the one that its dub was made with. */
 export function rowNeedsDubbing(project: EditorProject, index: number) {
   const row = project.rows[index]
   if (!row || isSubtitleOnlyTask(project.task)) return false
-  if (!speaksItsText(row)) return true
+  if (!speaksItsText(project, row)) return true
   if (!row.timbre || !project.manifest) return false
   const voicesByRun = runVoices(project.manifest)
   return (row.audioRunIds ?? []).some((id) => {

@@ -315,6 +315,9 @@ test('a subtitle that has nothing to say is named, and the others are dubbed wit
   expect(editor.synthesis?.failures).toEqual(['editor.noTextToDub#2'])
   await editor.confirmAllSynthesis()
   expect([editor.pendingAudioIndices, charges()]).toEqual([[1], 1])
+  editor.voice(0, { id: '1007', supportedLanguages: ['en'] })
+  await dubPendingRows(editor)
+  expect(editor.pendingAudioIndices).toEqual([1])
 })
 
 test('a voice that says two subtitles still says both when the one that names it is rewritten', async () => {

@@ -25,7 +25,8 @@ export function retimeRow({ rows, duration }: EditorProject, index: number, star
 }
 
 /** Cuts one side's text at an offset, and the time in the same proportion. The other side stays whole in both. */
-export function splitRow({ rows }: EditorProject, index: number, position: number, side: TextSide) {
+export function splitRow(project: EditorProject, index: number, position: number, side: TextSide) {
+  const { rows } = project
   const first = rows[index]
   if (!first) return
   const text = first[`${side}Text`]
@@ -35,7 +36,7 @@ export function splitRow({ rows }: EditorProject, index: number, position: numbe
   // Only by their parts can the halves tell later that the side they share is one text.
   for (const each of SIDES) if (first[`${each}Text`]) first[`${each}Parts`] = partsOf(first, each)
   const second = deepCopy(first)
-  const dubbed = speaksItsText(first)
+  const dubbed = speaksItsText(project, first)
   const originalCues = originalCuesOf(first)
   const [left, right] = splitTextParts(partsOf(first, side), position)
   first[`${side}Parts`] = left
@@ -60,7 +61,8 @@ function canCut(text: string, position: number) {
 }
 
 /** Makes one row of a row and the next. */
-export function mergeRows({ rows }: EditorProject, index: number) {
+export function mergeRows(project: EditorProject, index: number) {
+  const { rows } = project
   const first = rows[index]
   const second = rows[index + 1]
   if (!first || !second) return
@@ -68,7 +70,7 @@ export function mergeRows({ rows }: EditorProject, index: number) {
   if (!sameOrAbsent(first.role, second.role) || otherVoice)
     throw new Error('videoEditor.mergeDifferentSpeakers')
 
-  const dubbed = speaksItsText(first) && speaksItsText(second)
+  const dubbed = speaksItsText(project, first) && speaksItsText(project, second)
   first.originalDisplayCues = [...originalCuesOf(first), ...originalCuesOf(second)]
   for (const side of SIDES)
     first[`${side}Parts`] = mergeTextParts(partsOf(first, side), partsOf(second, side))

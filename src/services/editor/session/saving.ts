@@ -51,7 +51,7 @@ export async function save(editor: EditorSession) {
 function withDueRows(project: EditorProject, due: number[]): EditorProject {
   if (!project.manifest || due.length === 0) return project
   const rows = project.rows.map((row, index) =>
-    due.includes(index) && speaksItsText(row) ? { ...row, ttsText: '' } : row,
+    due.includes(index) && speaksItsText(project, row) ? { ...row, ttsText: '' } : row,
   )
   return { ...project, rows }
 }
