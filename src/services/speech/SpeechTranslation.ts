@@ -23,7 +23,7 @@ export class SpeechTranslation extends Model {
 
   /** The script is no translation of the source as it stands. */
   get outdated() {
-    return this.#fingerprint() !== this.translatedFingerprint
+    return ![this.#fingerprint(), this.#fingerprint('')].includes(this.translatedFingerprint)
   }
 
   /** The script belongs to another source, or is in another language, than what stands there now. */
@@ -45,15 +45,15 @@ export class SpeechTranslation extends Model {
   }
 
   /** Two filled texts belong together from here on: only a new source is translated again. */
-  settle() {
+  settle(destination?: string) {
     const { text, originalText } = this.draft
-    this.translatedFingerprint = text.trim() && originalText.trim() ? this.#fingerprint() : ''
+    this.translatedFingerprint = text.trim() && originalText.trim() ? this.#fingerprint(destination) : ''
   }
 
-  /** What the user writes counts, also where a translation is on its way or has failed. */
+  /** What the user writes counts, in any language, also where a translation is on its way or has failed. */
   overrule() {
     this.#stop()
-    this.settle()
+    this.settle('')
   }
 
   clear() {
@@ -109,8 +109,8 @@ export class SpeechTranslation extends Model {
       .join('')
   }
 
-  #fingerprint() {
-    const { originalText, originalLanguage, language } = this.draft
-    return JSON.stringify({ source: originalText, language: originalLanguage, destination: language })
+  #fingerprint(destination = this.draft.language) {
+    const { originalText, originalLanguage } = this.draft
+    return JSON.stringify({ source: originalText, language: originalLanguage, destination })
   }
 }
