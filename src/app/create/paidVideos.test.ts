@@ -170,6 +170,8 @@ test('the rest of a given-up batch names the video that has arrived, and pays on
   const user = await signedInApp()
   const { app, service } = user
   await WAYS.batch(user)
+  const regions = [{ x: 0, y: 0.8, width: 1, height: 0.2 }]
+  Object.assign(app.models.taskForm, { subtitleSource: 'screen', regions })
   service.fault({ method: 'POST', path: '/task/submissions', effect: 'hold', skip: 1 })
   await app.quotes.confirmSubmit()
   await app.resume.giveUpBatch()
