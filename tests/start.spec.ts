@@ -43,7 +43,7 @@ test('without a line every screen opens, and typed text is still there when it i
     const loaded = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
     const files = loaded.filter(({ name }) => name.includes('/assets/'))
     const quiet = files.every(({ responseEnd }) => responseEnd < performance.now() - 1000)
-    return quiet && files.some(({ name }) => name.includes('DeveloperHost'))
+    return quiet && files.some(({ name }) => name.includes('en-US'))
   })
   await context.setOffline(true)
 
@@ -63,6 +63,16 @@ test('without a line every screen opens, and typed text is still there when it i
     await tap('.back-button')
     await tap('.back-button')
   }
+  await opens('.avatar-button')
+  for (const [row, language, greeting] of [
+    [/^语言/, 'English', 'Benefits'],
+    [/^Language/, '简体中文', '权益'],
+  ] as const) {
+    await app.tap(row)
+    await app.inSheet(language).click()
+    await expect(page.locator('main')).toContainText(greeting)
+  }
+  await tap('.back-button')
   await opens('.topbar .outline')
   await tap('.back-button')
   for (const tab of [2, 4, 3]) await opens(`.nav-item:nth-child(${tab})`)
@@ -78,4 +88,11 @@ test('without a line every screen opens, and typed text is still there when it i
   await page.keyboard.press('Escape')
   await context.setOffline(false)
   await expect(script).toHaveValue('大家好。')
+
+  // A new release has taken the editor's engine away.
+  await page.route(/engine\.worker/, (route) => route.abort())
+  await tap('.back-button')
+  await tap('.nav-item')
+  await tap('.work-row')
+  await expect(app.sheet).toContainText('重新加载')
 })

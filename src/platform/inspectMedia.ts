@@ -1,3 +1,4 @@
+import { lateCode } from './lateCode'
 import { phoneText } from './phoneTexts'
 import { readWav } from './wav'
 
@@ -6,6 +7,8 @@ const PROBE_MS = 15_000
 const SHORT_AUDIO_BYTES = 4 * 1024 * 1024
 const COVER_MS = 3000
 const COVER_WIDTH = 480
+
+const containerReader = lateCode(() => import('./containerFacts'))
 
 export interface VideoFacts {
   duration: number
@@ -25,7 +28,7 @@ export async function inspectPickedVideo(file: Blob): Promise<VideoFacts & { cov
     return { ...facts, cover: await drawCover(video).catch(() => undefined) }
   }).catch(() => undefined)
   // What this browser can't decode, the service may.
-  return shown ?? (await import('./containerFacts')).containerFacts(file)
+  return shown ?? (await containerReader()).containerFacts(file)
 }
 
 export async function audioDuration(file: Blob): Promise<number> {

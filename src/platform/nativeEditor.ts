@@ -1,3 +1,4 @@
+import { lateCode } from './lateCode'
 import type * as Engine from './media-engine/plugin'
 import type { NativeEditorBridge } from './types'
 
@@ -39,7 +40,7 @@ export function editorBridge(load: () => Promise<MediaPlugin>): NativeEditorBrid
   }
 }
 
-export const nativeEditor = editorBridge(() => import('./media-engine/plugin'))
+export const nativeEditor = editorBridge(lateCode(() => import('./media-engine/plugin')))
 
 interface Reply {
   error?: string

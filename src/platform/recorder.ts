@@ -1,9 +1,10 @@
 import { keepMedia } from './mediaFiles'
-import workletAddress from './recorderWorklet.js?url&no-inline'
 import { PHONE_DENIED, platformError } from './request'
 import type { PickedMedia, RecordingHandle } from './types'
 import { encodeWav } from './wav'
 
+/** A file that keeps its name, so that a page from before a release still finds it. */
+const WORKLET = '/static/recorderWorklet.js'
 const SAMPLE_RATE = 16_000
 const LONGEST_SAMPLES = 60 * SAMPLE_RATE
 
@@ -35,7 +36,7 @@ async function record(end: AbortController, ended: Promise<void>, onStart: () =>
   let length = 0
   try {
     context = openContext()
-    await context.audioWorklet.addModule(workletAddress).catch(unavailable)
+    await context.audioWorklet.addModule(WORKLET).catch(unavailable)
     const reader = new AudioWorkletNode(context, 'sample-reader')
     reader.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) => {
       blocks.push(data)

@@ -1,10 +1,13 @@
 import { STORED_LOCALE_KEY } from '@/i18n/locale'
 import { loadTexts, type Locale } from '@/i18n/texts'
+import { lateCode } from '@/platform/lateCode'
 import type { ExtrasKind } from '@/services/account/AccountExtras'
 import { Latest } from '@/session/Latest'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
 import { STORED_THEME_KEY, type Theme } from '../theme'
+
+const everyLanguage = lateCode(() => Promise.all([loadTexts('zh-CN'), loadTexts('en-US')]))
 
 /** The account and the pages behind it: ledger, plans, coupons, invitation, invoices and the developer console. */
 export class Account extends Feature {
@@ -47,7 +50,7 @@ export class Account extends Feature {
   setLocale = (locale: Locale) =>
     this.app.runner.runAction(async () => {
       const current = this.#latestLocale.begin()
-      await loadTexts(locale)
+      await everyLanguage()
       if (!current()) return
       this.app.state.locale = locale
       keepSetting(STORED_LOCALE_KEY, locale)

@@ -1,6 +1,5 @@
 import { defineComponent, h, onBeforeUnmount, shallowReactive, shallowRef, type Component } from 'vue'
-import { appLocale, localizedMessage, lookupText } from '@/i18n/texts'
-import { confirmQuestion } from '@/platform/dialogs'
+import { lateLoads, lineStands, offerReload } from '@/platform/lateCode'
 import { TOOL_CATALOG, toolPicture } from '@/session/catalog'
 import ScreenWaiting from './ScreenWaiting.vue'
 import SheetWaiting from './SheetWaiting.vue'
@@ -25,10 +24,10 @@ export const lazySheet = <T extends Component>(loader: Loader<T>) => lazy(loader
 /** The screen's own code is there, so it shows itself. */
 export const isFetched = (screen: Component) => fetched.has(screen)
 
-/** Fetches every screen and sheet, one after the other, and the tools' pictures, so that each opens without a line. */
+/** Fetches every screen, every sheet and late code, one after the other, and the tools' pictures: all works without a line. */
 export async function fetchScreens() {
   pictures.push(...TOOL_CATALOG.map(({ key }) => Object.assign(new Image(), { src: toolPicture(key) })))
-  const missing = [...loads]
+  const missing = [...loads, ...lateLoads]
   let pause = FIRST_PAUSE_MS
   for (let load = missing.shift(); load; load = missing.shift()) {
     if (await load()) {
@@ -59,9 +58,7 @@ function lazy<T extends Component>(loader: Loader<T>, Waiting: Component) {
 
   async function retry() {
     failed.value = false
-    // Firefox never asks again for code that it has missed, and a new release may have taken it away.
-    const lost = !(await load()) && (await lineStands()) && !(await load())
-    if (lost && (await confirmReload())) location.reload()
+    if (!(await load()) && !(await load())) await offerReload()
   }
 
   const screen = defineComponent(() => {
@@ -78,17 +75,3 @@ function lazy<T extends Component>(loader: Loader<T>, Waiting: Component) {
   loads.push(load)
   return screen as unknown as T
 }
-
-const lineStands = () =>
-  fetch('/', { method: 'HEAD', cache: 'no-store' }).then(
-    ({ ok }) => ok,
-    () => false,
-  )
-
-const confirmReload = () =>
-  confirmQuestion({
-    title: lookupText('reloadTitle', appLocale.value),
-    text: lookupText('reloadText', appLocale.value),
-    confirm: localizedMessage('myProjects.failures.loadFailedRetry', appLocale.value),
-    cancel: lookupText('cancel', appLocale.value),
-  })

@@ -1,7 +1,7 @@
 import { Line } from './Line'
 import { MediaShelf } from './MediaShelf'
 import { Projection } from './preview/Projection'
-import type { RenderOrder } from './render/renderFile'
+import { renderFile, type RenderOrder } from './render/renderFile'
 import { keepPacketTimes } from './sound/keepPacketTimes'
 import type { PageOperations } from './startWorker'
 
@@ -17,10 +17,8 @@ const operations = {
   show: (ms: number) => projection.show(ms),
   cueSound: (ms: number) => projection.cueSound(ms),
   nextSound: (frames: number) => projection.nextSound(frames),
-  async render(order: RenderOrder) {
-    const { renderFile } = await import('./render/renderFile')
-    return renderFile(order, media, (fraction) => void page.call('progress', fraction))
-  },
+  render: (order: RenderOrder) =>
+    renderFile(order, media, (fraction) => void page.call('progress', fraction)),
 }
 
 export type WorkerOperations = typeof operations

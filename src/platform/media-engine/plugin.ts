@@ -1,9 +1,10 @@
 // The operations of the media plug-in. Those that complete later answer JSON text, with `error` when they failed.
+import { offerReload } from '../lateCode'
 import { releaseMedia } from '../mediaFiles'
 import { saveDocuments } from '../saving'
 import type { AudioRenderMode, ExportDocument } from '../types'
 import { uuid4 } from '../uuid4'
-import { failureCode } from './failureCode'
+import { CODE_LOST, failureCode } from './failureCode'
 import { Preview } from './preview/Preview'
 import { supportedProfiles } from './render/encoderConfig'
 import { runRender, type RenderKind } from './render/runRender'
@@ -97,5 +98,9 @@ function sessionOf(id: string) {
 }
 
 async function reply(otherFailure: string, work: () => Promise<object>) {
-  return JSON.stringify(await work().catch((error: unknown) => ({ error: failureCode(error, otherFailure) })))
+  const answer = work().catch((error: unknown) => {
+    if (error instanceof Error && error.message === CODE_LOST) void offerReload()
+    return { error: failureCode(error, otherFailure) }
+  })
+  return JSON.stringify(await answer)
 }

@@ -1,5 +1,6 @@
 import { readMedia } from '../mediaFiles'
 import type { WorkerOperations } from './engine.worker'
+import { CODE_LOST } from './failureCode'
 import { Line } from './Line'
 
 /** What a worker may ask of the page. */
@@ -18,6 +19,7 @@ export function startWorker(progress: PageOperations['progress'] = () => {}) {
     line.cut(reason)
     worker.terminate()
   }
-  worker.addEventListener('error', () => stop())
+  // A failure within its code would have a message.
+  worker.addEventListener('error', ({ message }) => stop(message ? undefined : new Error(CODE_LOST)))
   return { call: line.call.bind(line), stop }
 }

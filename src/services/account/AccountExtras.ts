@@ -1,3 +1,4 @@
+import { lateCode } from '@/platform/lateCode'
 import type { HttpMethod, RequestBody } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
@@ -21,6 +22,7 @@ import { numberedPage, type NumberedPage } from './numberedPage'
 export type ExtrasKind = 'coupons' | 'invite' | 'invoice'
 
 const GENERAL_INVOICE = 1
+const qrCode = lateCode(() => import('./qrPngDataUrl'))
 
 /** The user's coupons, invitation and invoices. Loads keep their failure in `error`; changes throw theirs. */
 export class AccountExtras extends Model {
@@ -129,7 +131,7 @@ export class AccountExtras extends Model {
   async #loadInvitation(current: () => boolean) {
     const [code, { qrPngDataUrl }] = await Promise.all([
       this.library.api<string | null>('/invite/get/invite/code'),
-      import('./qrPngDataUrl'),
+      qrCode(),
     ])
     if (!current()) return
     this.inviteQr = code ? qrPngDataUrl(inviteSignupLink(code)) : ''

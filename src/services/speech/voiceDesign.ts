@@ -1,3 +1,4 @@
+import { lateCode } from '@/platform/lateCode'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { SPEECH_LANGUAGES } from './speechLanguages'
 
@@ -17,6 +18,7 @@ const DESIGN_PATH = '/user/timbre/info/design'
 export const DESCRIPTION_LENGTH = { min: 20, max: 1000 }
 const GENDER_PREFIXES = { '': '', female: 'Female voice. ', male: 'Male voice. ' }
 const CANDIDATES_KEPT = 2
+const samples = lateCode(() => import('./voiceDesignSamples'))
 
 export function isVoiceDescription(text: string) {
   return text.trim().length >= DESCRIPTION_LENGTH.min && text.length <= DESCRIPTION_LENGTH.max
@@ -68,7 +70,7 @@ export function saveCandidate(
 
 /** What the candidates read aloud. */
 async function sampleText(library: AccountLibrary, userInput: string, code: string) {
-  const { VOICE_DESIGN_SAMPLES } = await import('./voiceDesignSamples')
+  const { VOICE_DESIGN_SAMPLES } = await samples()
   const packaged = VOICE_DESIGN_SAMPLES[code]
   if (packaged) return packaged
   const language = SPEECH_LANGUAGES.find((row) => row.code === code)?.en ?? code

@@ -1,4 +1,5 @@
 import { AudioSample, AudioSampleSource, canEncodeAudio, type Output } from 'mediabunny'
+import { CODE_LOST } from '../failureCode'
 import type { Mixer } from '../sound/Mixer'
 import { MIX_RATE, toFrames } from '../sound/mixRate'
 
@@ -17,8 +18,11 @@ export class SoundTrack {
 
   /** Fetches an encoder where the browser has none; needed before any sound is written. */
   static async loadEncoder() {
-    if (!(await canEncodeAudio('aac', { numberOfChannels: 2, sampleRate: MIX_RATE, bitrate: BITRATE })))
-      (await import('@mediabunny/aac-encoder')).registerAacEncoder()
+    if (await canEncodeAudio('aac', { numberOfChannels: 2, sampleRate: MIX_RATE, bitrate: BITRATE })) return
+    const encoder = await import('@mediabunny/aac-encoder').catch(() => {
+      throw new Error(CODE_LOST)
+    })
+    encoder.registerAacEncoder()
   }
 
   constructor(
