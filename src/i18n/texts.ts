@@ -12,7 +12,7 @@ interface TextSection {
   flat: Map<string, string>
 }
 
-/** The languages fetched so far; the default language is fetched beside the code, the other when the user switches. */
+/** The languages fetched so far; the default language is fetched beside the code, the other at rest. */
 const sections = shallowReactive(new Map<string, TextSection>())
 
 const loaders: Record<Locale, () => Promise<{ default: TextRows }>> = {

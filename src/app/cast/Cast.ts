@@ -1,3 +1,4 @@
+import { CONFIRMED } from '@/services/editor/cast/CastModel'
 import type { WorkRecord } from '@/session/records'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
@@ -39,7 +40,7 @@ export class Cast extends Feature {
   /** Goes home after the step. Its confirmation has started a paid dubbing; a cancel or a new scan has not. */
   finishCast = () => {
     const { models, navigation, runner } = this.app
-    const confirmed = models.cast.detail?.castStatus === 1
+    const confirmed = models.cast.detail?.castStatus === CONFIRMED
     return runner.runAction(navigation.returnHome, confirmed ? 'submitDone' : '')
   }
 }

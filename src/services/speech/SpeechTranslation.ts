@@ -13,7 +13,10 @@ const REPLACED = '{}'
 /** Keeps a draft's script and its source text saying the same. An edit made meanwhile wins over a translation. */
 export class SpeechTranslation extends Model {
   translating = false
-  /** The source and the two languages that the script belongs to; empty for one that was never translated. */
+  /**
+   * The source and the two languages that the script belongs to; the user's own words belong to no second one. Empty for one
+   * that was never translated.
+   */
   translatedFingerprint = ''
   readonly #latest = new Latest()
 

@@ -19,7 +19,7 @@ import { CLONE_MS, LONGEST_ROLE_NAME, NEW_CLONE, roleFromServer, totalMs, voiceO
 import type { CastDetail, CastEdits, CastPayload, CastQuote, CastRole } from './records'
 
 const AWAITING = 0
-const CONFIRMED = 1
+export const CONFIRMED = 1
 const VOICE_ID = /^[1-9]\d{0,18}$/
 
 /** The step of a dubbing with several speakers in which they get roles, and the roles voices. */
