@@ -23,6 +23,7 @@ import { AuthForm } from '@/session/AuthForm'
 import type { SessionCredential } from '@/session/records'
 import { SessionFlow } from '@/session/SessionFlow'
 import { SessionGuard } from '@/session/SessionGuard'
+import { keepForm } from './create/keepForm'
 
 /** Builds every model once. A new feature adds its row here, and its `clear` runs when the session ends. */
 export function createModels(device: PlatformAdapter, expired: () => void) {
@@ -74,5 +75,6 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
       }
     },
   )
+  keepForm({ flow, ...features })
   return { guard, flow, ...features, features: Object.values(features) }
 }

@@ -102,6 +102,8 @@ export interface SubmissionRecovery {
   taskType?: number | null
   priorTaskIds?: number[] | null
   requestId?: string | null
+  /** What was chosen with the video. */
+  form?: object | null
 }
 
 export type AudioRenderMode = 'fullAudio' | 'dubbingOnly'

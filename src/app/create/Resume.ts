@@ -26,7 +26,7 @@ export class Resume extends Feature {
     if (!this.unfinished) return
     // The form may show other videos or another mode by now.
     quotes.resetQuote()
-    taskForm.forgetVideos()
+    taskForm.portraitAgreed = false
   }
 
   /** Takes an unfinished submission up: a single one is looked up at once, the others show what can be done. */

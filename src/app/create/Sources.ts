@@ -4,6 +4,7 @@ import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
 import type { AssetRecord, MediaConstraint, MediaInfo } from '@/session/records'
 import { ERASE, TRANSLATIONS } from '@/session/taskTypes'
 import { Feature } from '../Feature'
+import type { KeptForm } from './keepForm'
 
 const SWAP_LIMIT: MediaConstraint = {
   formats: ['mp4', 'mov'],
@@ -98,22 +99,31 @@ export class Sources extends Feature {
 
   /** Asks the library for what was chosen before the app was closed, or has just been uploaded. */
   async describe(current: () => boolean) {
-    const { batch, collections, flow, personSwap, taskForm } = this.app.models
-    const { assetId = 0, taskId } = flow.recovery ?? {}
+    const { batch, flow, library, taskForm } = this.app.models
+    const { assetId = 0, form, taskId } = flow.recovery ?? {}
     if (!assetId || taskId) return
-    if (!batch.assets.some(({ id }) => id === assetId)) {
-      const ids = new Set([assetId, ...personSwap.pendingVideos])
-      const details = Promise.all([...ids].map((id) => collections.assetDetail(id)))
-      const assets = await details.catch((error: unknown) => {
-        // The video has left the library, and nothing was sent for it.
+    if (!flow.video && !form) return this.locked ? undefined : this.startOver()
+    if (!flow.video || !batch.assets.some(({ id }) => id === assetId)) {
+      const chosen = flow.video ? { assets: [] } : (form as KeptForm)
+      const ids = new Set([assetId, ...chosen.assets.map(({ id }) => id)])
+      const details = Promise.all([
+        Promise.all([...ids].map((id) => library.asset(id))),
+        this.app.places.ask(chosen),
+      ])
+      const found = await details.catch((error: unknown) => {
+        // Something of it has left the library, and nothing was sent for it.
         if (!flow.video && !this.locked && isRefusal(error)) return this.startOver()
         // All but a swap can be priced without the library's description of a new video.
         if (!flow.video || taskForm.isGenerated) throw error
       })
-      if (!assets || !current()) return
+      if (!found || !current()) return
+      const [assets, { lipAudio, portrait, voice }] = found
       batch.assets = assets
+      // What was chosen meanwhile is newer.
+      taskForm.lipAudio ??= lipAudio
+      taskForm.portrait ??= portrait
+      taskForm.voice ??= voice
     }
-    if (!flow.video) taskForm.forgetVideos()
     flow.reuseAsset(batch.assets.find(({ id }) => id === assetId)!)
     void this.#loadAddress().catch(() => {})
   }
@@ -145,7 +155,8 @@ export class Sources extends Feature {
   async leaveOut(paid: number[]) {
     const { batch, flow, taskForm } = this.app.models
     const { regions } = taskForm
-    const left = batch.assets.filter(({ id }) => !paid.includes(id))
+    // What is left of an order that came back without its form is chosen anew.
+    const left = flow.recovery?.form ? batch.assets.filter(({ id }) => !paid.includes(id)) : []
     const includesPaid = left.length < batch.assets.length || paid.includes(flow.recovery?.assetId ?? 0)
     const priced = includesPaid ? this.startOver(left) : this.app.quotes.estimate()
     // What was drawn holds for the rest too: drawn anew, an order that may still arrive would be another one.

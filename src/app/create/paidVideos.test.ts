@@ -135,6 +135,53 @@ test.each([
   },
 )
 
+test.each([
+  ['single', 'erase'],
+  ['batch', 'translate'],
+  ['swap', 'face'],
+  ['face', 'face'],
+  ['lip', 'lip'],
+] as const)('a %s form comes back after a reload as it was chosen', async (way, tool) => {
+  const user = await signedInApp()
+  const chosenIn = ({ models }: AppController) => [
+    models.batch.assets.map(({ id }) => id),
+    models.taskForm.payload(),
+  ]
+  await WAYS[way](user)
+  const regions = [{ x: 0, y: 0.8, width: 1, height: 0.2 }]
+  Object.assign(user.app.models.taskForm, { destLang: 'ko', eraseMode: 2, originalLang: 'ja', regions })
+  await user.app.quotes.estimate()
+  for (const isSent of [false, true]) {
+    user.service.fault({ method: 'POST', path: '*/submissions', effect: 'never-arrives' })
+    if (isSent) await user.app.quotes.confirmSubmit()
+    const app = await reloadedApp(user.phone)
+    if (isSent) await waysOut['given up'](app)
+    await app.tools.openTool(toolOf(tool))
+    app.models.taskForm.portraitAgreed = true
+    expect([app.quotes.canSubmit, ...chosenIn(app)]).toEqual([true, ...chosenIn(user.app)])
+  }
+})
+
+test.each(['on its way', 'deleted'])(
+  'a video does not come back without its sound, which is %s',
+  async (fate) => {
+    const user = await signedInApp()
+    const { collections, mediaImport, taskForm } = user.app.models
+    await WAYS.lip(user)
+    if (fate === 'deleted') await collections.deleteAssets([taskForm.lipAudio!.id])
+    else {
+      user.service.fault({ method: 'POST', path: '/file/app-upload/*/complete', effect: 'delay', ms: 200 })
+      user.phone.pick({ name: 'newer.mp3' })
+      void user.app.places.uploadLipAudio()
+      await vi.waitFor(() => expect(mediaImport.busy).toBe(true), { interval: 1 })
+    }
+    const app = await reloadedApp(user.phone)
+    await app.tools.openTool(toolOf('lip'))
+    await vi.waitFor(() => expect(app.models.flow.recovery).toBeUndefined())
+    expect([app.models.flow.video, app.quotes.canSubmit]).toEqual([undefined, false])
+  },
+)
+
 test.each([1, 2])(
   'a given-up translation of %i videos that arrives late does not stand in for one into another language',
   async (count) => {

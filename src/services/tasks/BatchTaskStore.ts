@@ -78,7 +78,8 @@ export class BatchTaskStore extends PaidQueue<BatchOrder> {
 
   override restore() {
     super.restore()
-    if (this.pending) this.assets = this.pending.items.map(({ asset }) => asset)
+    // Another tab may have left it open, and the form keeps its own videos.
+    if (this.pending && !this.assets.length) this.assets = this.pending.items.map(({ asset }) => asset)
   }
 
   /** Submits the source videos at their prices, for the total that the user has confirmed. */

@@ -134,7 +134,7 @@ test('a swap is found in the mode it was made in, and without one the chosen mod
 
   const reloaded = KINDS.swap.open(user)
   reloaded.restoreAny()
-  expect([reloaded.mode, reloaded.pendingVideos.length]).toEqual(['head', CLIPS.length])
+  expect([reloaded.mode, reloaded.pending?.items.length]).toEqual(['head', CLIPS.length])
 })
 
 test('what one tab has given up, another tab does not send', async () => {

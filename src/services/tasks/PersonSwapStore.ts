@@ -60,11 +60,6 @@ export class PersonSwapStore extends PaidQueue<SwapOrder> {
     return this.models.some(({ code }) => code === SWAP_GENERATION_MODEL) && this.#rate > 0
   }
 
-  /** The ids of the source videos of the submission under way. */
-  get pendingVideos() {
-    return this.pending?.items.map(({ task }) => task.sourceVideoAssetId) ?? []
-  }
-
   /** The source videos of the last submission that have their task. */
   get paidVideos() {
     return this.accepted.map(({ task }) => task.sourceVideoAssetId)

@@ -1,0 +1,43 @@
+import { watch } from 'vue'
+import type { BatchTaskStore } from '@/services/tasks/BatchTaskStore'
+import type { PersonSwapStore } from '@/services/tasks/PersonSwapStore'
+import type { TaskForm } from '@/services/tasks/TaskForm'
+import type { AssetRecord } from '@/session/records'
+import type { SessionFlow } from '@/session/SessionFlow'
+
+/** All that is chosen for a task. Whoever is in the portrait is agreed to anew. */
+export type KeptForm = Partial<TaskForm> & { assets: AssetRecord[] }
+
+interface Models {
+  batch: BatchTaskStore
+  flow: SessionFlow
+  personSwap: PersonSwapStore
+  taskForm: TaskForm
+}
+
+/** What is chosen for a video stands in its record, so that neither comes back without the other. */
+export function keepForm({ batch, flow, personSwap, taskForm }: Models) {
+  const rest = { choices: undefined, portraitAgreed: undefined, tool: undefined }
+  const chosen = () => JSON.stringify(Object.assign({ assets: batch.assets }, taskForm, rest))
+  watch(
+    // What is still on its way would be missing.
+    [() => flow.recovery, () => flow.video && !taskForm.choices.waiting && chosen()],
+    ([record, form]) => {
+      if (!record || !flow.video) return
+      record.form = form ? (JSON.parse(form) as KeptForm) : null
+      flow.note()
+    },
+  )
+  watch(
+    () => flow.recovery,
+    (record) => {
+      if (flow.video || !record?.assetId || !record.form) return
+      const { assets, lipAudio, portrait, voice, ...options } = record.form as KeptForm
+      taskForm.clear()
+      Object.assign(taskForm, options)
+      if (taskForm.faceMode !== 'face') personSwap.mode = taskForm.faceMode
+      batch.assets = assets
+    },
+    { flush: 'sync' },
+  )
+}
