@@ -20,11 +20,6 @@ export class Places extends Feature {
     return this.#fill('voice', () => this.app.models.library.voice(id))
   }
 
-  /** A voice that was deleted makes room for a suggestion. */
-  forgetTaskVoice = async ({ id }: VoiceRecord) => {
-    if (this.app.models.taskForm.voice?.id === id) await this.clear('voice')
-  }
-
   /** Dubbing with one voice starts with one that speaks the target language. */
   async suggestVoice(current: () => boolean) {
     const { library, taskForm } = this.app.models

@@ -1,6 +1,7 @@
 import type { InjectionKey } from 'vue'
 import { toast } from '@/platform/dialogs'
 import { TOOL_CATALOG } from '@/session/catalog'
+import type { VoiceRecord } from '@/session/records'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'
 
@@ -40,6 +41,14 @@ export class VoiceLibrary extends Feature {
     } catch {
       toast(this.app.message('voiceLibrary.card.copyIdFailed'))
     }
+  }
+
+  /** A voice that was deleted is chosen nowhere any more. */
+  forget = async ({ id }: VoiceRecord) => {
+    const { avatarSpeech, speech, taskForm } = this.app.models
+    for (const draft of [speech, avatarSpeech]) if (draft.voice?.id === id) draft.update({ voice: null })
+    // It makes room for a suggestion.
+    if (taskForm.voice?.id === id) await this.app.places.clear('voice')
   }
 
   openPricing = () => this.app.account.openPricing()
