@@ -76,6 +76,8 @@ export class SessionFlow extends Model {
   submitting = false
   /** A look-up has brought no task for the started record, so the user may give it up. */
   mayGiveUp = false
+  /** How many look-ups of the started record are on their way. */
+  lookUps = 0
   readonly vault: SessionVault | undefined
   #recoveryRevision = 0
 
@@ -257,6 +259,7 @@ export class SessionFlow extends Model {
     this.#recoveryRevision++
     this.recovery = record
     this.mayGiveUp = false
+    this.lookUps = 0
   }
 
   /** Runs one operation at a time; one that outlives its session no longer counts. */

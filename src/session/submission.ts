@@ -69,9 +69,12 @@ export async function refreshTask(flow: SessionFlow) {
   const replaced = flow.recordReplaced()
   if (flow.submissionUnknown) {
     const { requestId } = recovery
+    flow.lookUps++
     const search = requestId ? flow.paid.ask(requestId, findTask(flow)) : newTaskOf(flow, recovery)
     const taskId = await search.finally(() => {
-      if (!replaced()) flow.mayGiveUp = true
+      if (replaced()) return
+      flow.lookUps--
+      flow.mayGiveUp = true
     })
     if (replaced()) return
     if (!taskId) throw new Error('SUBMIT_UNKNOWN')
@@ -86,7 +89,7 @@ export async function refreshTask(flow: SessionFlow) {
 /** Gives up a submission of which a look-up knew nothing. It may still arrive; the very same one would then be it. */
 export function giveUpSubmission(flow: SessionFlow) {
   const { recovery } = flow
-  if (flow.busy) throw new Error('BUSY')
+  if (flow.busy || flow.lookUps) throw new Error('BUSY')
   if (!recovery || !flow.submissionUnknown || !flow.mayGiveUp) throw new Error('SUBMIT_UNKNOWN')
   // Another tab may have found its task meanwhile.
   recovery.taskId = flow.paid.taskOf(recovery.requestId ?? '')

@@ -135,6 +135,11 @@ test.each([
   },
 )
 
+const chosenIn = ({ models }: AppController) => [
+  models.batch.assets.map(({ id }) => id),
+  models.taskForm.payload(),
+]
+
 test.each([
   ['single', 'erase'],
   ['batch', 'translate'],
@@ -143,10 +148,6 @@ test.each([
   ['lip', 'lip'],
 ] as const)('a %s form comes back after a reload as it was chosen', async (way, tool) => {
   const user = await signedInApp()
-  const chosenIn = ({ models }: AppController) => [
-    models.batch.assets.map(({ id }) => id),
-    models.taskForm.payload(),
-  ]
   await WAYS[way](user)
   const regions = [{ x: 0, y: 0.8, width: 1, height: 0.2 }]
   Object.assign(user.app.models.taskForm, { destLang: 'ko', eraseMode: 2, originalLang: 'ja', regions })
@@ -240,6 +241,22 @@ test('a swap given up in another tool leaves no paid video in the form, though t
   await app.tools.openTool(toolOf('translate'))
   await app.resume.giveUpBatch()
   expect(app.models.batch.assets).toEqual(videos.slice(1))
+})
+
+test('a submission is not given up while a look-up may still find it', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  await WAYS.single(user)
+  service.fault({ method: 'POST', path: '/task/submissions', effect: 'lose-reply' })
+  await app.quotes.confirmSubmit()
+  const lookUp = { method: 'GET', path: '/task/submissions/*' } as const
+  service.fault({ ...lookUp, effect: 'never-arrives' })
+  await app.resume.open()
+  service.fault({ ...lookUp, effect: 'delay', ms: 50 })
+  await Promise.all([app.resume.open(), app.resume.giveUp()])
+  expect([app.state.page, app.resume.unfinished]).toEqual(['home', false])
+  await app.tools.openTool(toolOf('erase'))
+  expect([app.models.flow.video, app.quotes.canSubmit]).toEqual([undefined, false])
 })
 
 test('a batch that another tab has finished is not offered again', async () => {
