@@ -56,7 +56,9 @@ export class Tools extends Feature {
       void resume.resume()
       return false
     }
-    if (flow.recovery?.submitStarted) void runner.runAction(() => flow.startDraft())
+    const { assetId, submitStarted } = flow.recovery ?? {}
+    // A task ends with its videos; a speech has only taken their place.
+    if (submitStarted) void runner.runAction(() => (assetId ? sources.startOver() : flow.startDraft()))
     return true
   }
 }

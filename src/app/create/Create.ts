@@ -39,8 +39,11 @@ export class Create extends Feature {
     leave: () => (this.app.state.submitConfirm = false),
 
     openTool: async ({ key }) => {
-      const { models, navigation, quotes, sources, tools } = this.app
+      const { models, navigation, quotes, runner, sources, tools } = this.app
       if (!tools.freeWorkbench()) return
+      const { batch, flow } = models
+      const [video] = batch.assets
+      if (video && !flow.recovery?.assetId) void runner.runAction(() => flow.useAsset(video))
       models.taskForm.tool = key as VideoTool
       quotes.resetQuote()
       navigation.go('create')

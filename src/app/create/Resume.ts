@@ -87,7 +87,7 @@ export class Resume extends Feature {
 
   resumePerson = () => this.pay(this.app.models.personSwap)
 
-  /** Sends tasks, or what is left of them, and goes home. Of those that were partly refused, the form keeps what was. */
+  /** Sends tasks, or what is left of them, and goes home. Of those that were partly paid, the form keeps the rest. */
   async pay(queue: BatchTaskStore | PersonSwapStore, send = () => queue.sendPending(), successKey = '') {
     const { models, navigation, quotes, runner, sources, state } = this.app
     const { owner } = models.flow

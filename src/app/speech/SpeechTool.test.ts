@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { VoiceRecord } from '@/session/records'
 import { sweepChoices } from '@/testing/sweepChoices'
 import { sweepFaults } from '@/testing/sweepFaults'
-import { reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
+import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
 import type { AppController } from '../AppController'
 
 const SCRIPT = '城市从不入睡，它只是换了一种声音。'
@@ -71,6 +71,24 @@ test('speech opens as a work, and its draft stays locked until a new one is begu
   await app.speechTool.newSpeechDraft()
   expect([app.models.speech.ready, account().charges]).toEqual([true, 1])
 })
+
+test.each(['lose-reply', 'refuse'] as const)(
+  'speech that meets "%s" leaves the video form as it was',
+  async (effect) => {
+    const { app, service } = await signedInApp()
+    const { batch, flow, taskForm } = app.models
+    const videos = [service.addAsset(PHONE_NUMBER), service.addAsset(PHONE_NUMBER)]
+    await app.tools.useAssets(videos, toolOf('erase'))
+    await app.sources.applyRegions([{ x: 0, y: 0, width: 1, height: 0.5 }])
+    await write(app)
+    service.fault({ ...SUBMISSION, effect })
+    await app.speechTool.confirmSubmit()
+    if (app.resume.unfinished) await app.resume.open()
+    await app.tools.openTool(toolOf('erase'))
+    expect([flow.video?.name, batch.assets, taskForm.regions.length]).toEqual([videos[0]!.name, videos, 1])
+    expect(app.quotes.canSubmit).toBe(true)
+  },
+)
 
 test('speech that never arrived is offered again from any tool, and its script outlives a refusal', async () => {
   const { app, phone, service } = await signedInApp()
