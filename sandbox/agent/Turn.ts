@@ -220,14 +220,16 @@ const step = (key: string, capability: string, x: number, y: number, params = {}
   y,
 })
 
-/** Two shots, from the photo where there is one, joined and given a voice. */
+/**
+ * Two shots, from the photo where there is one, joined and given a voice. Their settings are those that the app would save:
+ * another one would make their results out of date.
+ */
 function filmGraph(prompt: string, pitch: string, photoId?: number): CanvasGraph {
   const shot = (key: string, y: number) => ({
     ...step(key, 'video.generate', 420, y, {
       ...SHOT,
       prompt,
-      genMode: photoId ? 1 : 0,
-      referenceMode: 'omni',
+      ...(photoId ? { genMode: 1, referenceMode: 'omni' } : { genMode: 0 }),
     }),
     intent: 'create',
   })
@@ -237,7 +239,13 @@ function filmGraph(prompt: string, pitch: string, photoId?: number): CanvasGraph
     nodes: [
       shot('shot1', 40),
       shot('shot2', 460),
-      step('voice', 'audio.tts', 800, 670, { text: pitch, timbre, lang }),
+      step('voice', 'audio.tts', 800, 670, {
+        text: pitch,
+        timbre,
+        lang,
+        emotion: 'auto',
+        textNormalization: 'auto',
+      }),
       step('film', 'video.assemble', 800, 250),
       step('dub', 'video.dub', 1180, 460),
     ],

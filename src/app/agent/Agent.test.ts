@@ -111,7 +111,7 @@ test('a confirmation goes on when the agent is left, and is known on the way bac
   expect(agent.needsRefresh).toBe(false)
 })
 
-test('the film of a plan is as long as its card says, and has the voice-over', async () => {
+test('the film of a plan is as long as its card says, has the voice-over, and stays up to date when saved', async () => {
   const user = await signedInApp()
   const agent = await finishedPlan(user)
   agent.pause()
@@ -122,6 +122,10 @@ test('the film of a plan is as long as its card says, and has the voice-over', a
   const film = new Input({ source: new BufferSource(await reply.arrayBuffer()), formats: [MP4] })
   expect(await film.computeDuration()).toBeCloseTo(12, 0)
   expect(await (await film.getPrimaryAudioTrack())!.getSampleRate()).toBe(24_000)
+  canvas.name = 'mine'
+  await canvas.save()
+  await canvas.refreshRuns()
+  expect(canvas.materials.nodes.filter(({ stale }) => stale)).toEqual([])
 })
 
 test('a reply that breaks off locks sending until the status was checked', async () => {
