@@ -4,7 +4,7 @@ import { fromTemplate, untilStill } from '@/testing/testCanvas'
 import type { CanvasModel } from './CanvasModel'
 import { CANVAS_TEMPLATES } from './canvasTemplates'
 import { inLanguages } from './launchRequests'
-import { awaitsImages } from './runResults'
+import { awaitsImages, canRefresh, isOutdated } from './runResults'
 
 afterEach(() => void vi.useRealTimers())
 
@@ -212,6 +212,26 @@ test('a partial run executes and charges its own nodes, in the language of its i
   expect(canvas.currentItem).toMatchObject({ assetName: 'b.mp4', destLang: 'ko' })
   expect(canvas.currentItem!.nodes.map(({ reused }) => reused)).toEqual([true, true, false, false])
   expect([user.account().tasks.length - tasks.length, balance - user.account().balance]).toEqual([2, price])
+})
+
+test('an outdated step is made again from the latest outputs, in the language of its item', async () => {
+  const { user, canvas } = await withTemplate('videoLocalization')
+  const outdated = (offers = isOutdated) =>
+    canvas.currentItem!.nodes.flatMap(({ nodeKey }) => (offers(canvas, nodeKey) ? nodeKey : []))
+  await run(canvas, user, canvas.prepareRun(inLanguages(canvas.launchItems(), ['translate'], ['ja'])))
+  const first = canvas.run!.id
+  await run(canvas, user, canvas.preparePartial('translate', 'NODE_ONLY'))
+  await canvas.refreshRuns()
+
+  await canvas.loadRun(first)
+  expect([outdated(), outdated(canRefresh)]).toEqual([['lipSync', 'faceSwap', 'cleanup'], ['lipSync']])
+  await canvas.preparePartial('lipSync', 'WITH_DOWNSTREAM')
+  user.service.clock(0)
+  await canvas.confirmRun()
+  expect([canvas.currentItem!.destLang, outdated()]).toEqual(['ja', []])
+  await untilStill(canvas, user)
+  await canvas.refreshRuns()
+  expect(canvas.materials.nodes.map(({ stale }) => stale)).toEqual([false, false, false, false])
 })
 
 test('a run waits for the pick; another pick later leaves the next step out of date', async () => {

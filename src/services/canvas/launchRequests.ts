@@ -1,3 +1,4 @@
+import { TRANSLATE_CAPABILITIES } from '@/i18n/translationLanguages'
 import { boundAssetIds } from './boardGraph'
 import type { CanvasModel } from './CanvasModel'
 import type {
@@ -10,6 +11,7 @@ import type {
 } from './canvasRecords'
 import { downstreamOf, nodeInputPorts } from './connections'
 import { NodeFault } from './NodeFault'
+import { isOutdated } from './runResults'
 
 const resourcesAmong = (nodes: BoardNode[]) => nodes.filter(({ data }) => data.resource)
 
@@ -53,7 +55,10 @@ export function inLanguages(items: LaunchItem[], translateKeys: string[], langua
   )
 }
 
-/** The run of one step, or of all that follow it as well. The outputs of the shown run stand in for the steps before. */
+/**
+ * The run of one step, or of all that follow it as well. The outputs of the shown run stand in for the steps before; where a
+ * canvas is brought up to date, from an outdated step on, the latest ones do.
+ */
 export function partialRunRequest(
   canvas: CanvasModel,
   startNodeKey: string,
@@ -69,12 +74,20 @@ export function partialRunRequest(
   }
   const continuedItem = () => (currentItem ? itemOfRun(canvas, currentItem) : singleAssetItem(canvas))
   const followsSteps = feeders.some(({ data }) => data.kind === 'capability')
-  return {
-    startNodeKey,
-    mode,
-    item: followsSteps ? continuedItem() : { inputAssetIds: firstAssets(resources) },
-    ...(currentItem && { baseRunId: run?.id, baseItemKey: currentItem.itemKey }),
-  }
+  const item = followsSteps ? continuedItem() : { inputAssetIds: firstAssets(resources) }
+  if (!currentItem) return { startNodeKey, mode, item }
+  if (mode === 'WITH_DOWNSTREAM' && isOutdated(canvas, startNodeKey))
+    return { startNodeKey, mode, item: inLanguageOf(canvas, currentItem, item) }
+  return { startNodeKey, mode, item, baseRunId: run?.id, baseItemKey: currentItem.itemKey }
+}
+
+function inLanguageOf({ nodes }: Board, { destLang }: CanvasRunItem, item: LaunchItem) {
+  const translating = nodes.filter(({ data }) => TRANSLATE_CAPABILITIES.has(data.capability ?? ''))
+  return inLanguages(
+    [item],
+    translating.map(({ id }) => id),
+    destLang ? [destLang] : [],
+  )[0]!
 }
 
 /** The nodes that the executed steps take something from, without being executed themselves. */

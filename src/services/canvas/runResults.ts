@@ -1,3 +1,4 @@
+import type { CanvasModel } from './CanvasModel'
 import type {
   BoardNode,
   BoardNodeData,
@@ -18,6 +19,31 @@ export const awaitsImages = (state?: CanvasNodeState) =>
   state === 'AWAITING_SELECTION' || state === 'AWAITING_IMAGE_SET'
 
 export const runInputCount = (run?: CanvasRun) => run?.detailTotalInputs ?? run?.items?.length ?? 0
+
+/**
+ * The latest result of a step is the shown run's, and a step before it has changed since. The service tells it of a step, not
+ * of each input of a batch.
+ */
+export const isOutdated = ({ run, materials }: CanvasModel, key: string) =>
+  runInputCount(run) === 1 &&
+  materials.nodes.some(
+    ({ nodeKey, runId, stale }) => stale && nodeKey === key && String(runId) === String(run?.id),
+  )
+
+/** Made again, an outdated result would differ: the steps before it are up to date, and one has another output or pick. */
+export function canRefresh({ edges, materials, currentItem, historical }: CanvasModel, key: string) {
+  const before = materials.nodes.filter(({ nodeKey }) =>
+    edges.some(({ source, target }) => source === nodeKey && target === key),
+  )
+  const taskOf = (step: string) => currentItem?.nodes.find(({ nodeKey }) => nodeKey === step)?.taskId
+  return (
+    before.every(({ state, stale }) => state === 'SUCCESS' && !stale) &&
+    before.some(
+      ({ nodeKey, taskId, images }) =>
+        taskId !== taskOf(nodeKey) || (!historical && (images?.length ?? 0) > 1),
+    )
+  )
+}
 
 /** The node with the result of this run node in place of any other. */
 export function mergeRunItem(
