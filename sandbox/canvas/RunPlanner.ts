@@ -3,6 +3,7 @@ import { Input } from '../Input.ts'
 import type { Asset, User } from '../records.ts'
 import { Refusal } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
+import { Voices } from '../voices/Voices.ts'
 import { catalogEntry } from './catalog.ts'
 import { feedersOf, isStep, reach, stepsInOrder } from './graph.ts'
 import { latestOutput } from './materials.ts'
@@ -116,6 +117,8 @@ export class RunPlanner {
     if (required.some((key) => !params.has(key))) throw new Refusal(CANVAS_REFUSALS.unset)
     const references = REFERENCE_KEYS.flatMap((key) => params.fields[key] ?? [])
     for (const id of references) this.sandbox.library.asset(this.user, Number(id))
+    const { timbre } = params.fields
+    if (timbre && timbre !== 'VOICE_CLONE') this.sandbox.part(Voices).get(this.user, timbre)
     const fromReferences = capability === 'video.generate' && params.optionalWhole('genMode') === 1
     if (fromReferences && !references.length && !feeders.length)
       throw new Refusal(CANVAS_REFUSALS.noReference)

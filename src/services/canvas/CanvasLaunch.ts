@@ -1,3 +1,4 @@
+import { isRefusal } from '@/session/isRefusal'
 import { messageOf } from '@/session/messageOf'
 import { OpenOrder } from '@/session/OpenOrder'
 import { noneIfRefused, orderKey } from '@/session/SentOrders'
@@ -14,7 +15,7 @@ import type {
   RunRequest,
 } from './canvasRecords'
 import { graphSignature } from './graphSignature'
-import { partialRunRequest } from './launchRequests'
+import { deletedInput, partialRunRequest } from './launchRequests'
 
 /** What the held quote is the price of. */
 interface QuotedRun extends Omit<PendingCanvasRun, 'request' | 'authorizedCredits'> {
@@ -120,7 +121,11 @@ export class CanvasLaunch {
     }
     this.invalidateQuote()
     await model.whileBusy(async (current) => {
-      const quote = await model.library.api<CanvasQuote>(`${quoted.endpoint}/quote`, 'POST', quoted.request)
+      const quote = await model.library
+        .api<CanvasQuote>(`${quoted.endpoint}/quote`, 'POST', quoted.request)
+        .catch(async (error: unknown) => {
+          throw (isRefusal(error) && (await deletedInput(model))) || error
+        })
       if (!current()) return
       if (!isPrice(quote)) throw new Error('QUOTE_CHANGED')
       this.#quoted = quoted

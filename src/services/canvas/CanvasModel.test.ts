@@ -258,6 +258,17 @@ test('a run waits for the pick; another pick later leaves the next step out of d
   expect(dataOf(canvas, 'motion').mediaUrl).toBeTruthy()
 })
 
+test('a run that is refused for a deleted voice or asset names its node', async () => {
+  const { user, canvas } = await withTemplate('videoLocalization')
+  setParam(canvas, 'translate', { timbre: '404' })
+  const refused = (messageKey: string, nodeKey: string) =>
+    expect(canvas.prepareRun()).rejects.toMatchObject({ message: messageKey, nodeKey })
+  await refused('canvas.param.voiceDeleted', 'translate')
+  setParam(canvas, 'translate', { timbre: 'VOICE_CLONE' })
+  await user.app.models.collections.deleteAssets(dataOf(canvas, 'targetFace').runtimeAssetIds!)
+  await refused('canvas.resource.deleted', 'targetFace')
+})
+
 test('a failed step costs nothing until it is retried, and an erase by hand waits for its region', async () => {
   const { user, service, canvas } = await withTemplate('videoLocalization')
   canvas.bindAssets('sourceVideo', [service.addAsset(PHONE_NUMBER, { name: '[fail].mp4' })])

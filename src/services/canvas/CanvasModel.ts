@@ -5,6 +5,7 @@ import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { AssetKind } from '@/session/records'
+import { noneIfRefused } from '@/session/SentOrders'
 import { whileBusy } from '@/session/writeAlone'
 import * as edits from './boardEdits'
 import { boardToGraph, boundAssetIds, graphToBoard } from './boardGraph'
@@ -422,10 +423,13 @@ export class CanvasModel extends Model {
   async #nameAssets() {
     const current = this.follow()
     const ids = new Set(this.nodes.flatMap(({ data }) => boundAssetIds(data)))
-    const replies = await Promise.allSettled([...ids].map((id) => this.library.asset(id)))
-    const assets = replies.flatMap((reply) =>
-      reply.status === 'fulfilled' && reply.value ? [reply.value] : [],
+    const names = new Map<number, string>()
+    await Promise.allSettled(
+      [...ids].map(async (id) => {
+        const asset = await this.library.asset(id).catch(noneIfRefused)
+        names.set(id, asset ? asset.name : '')
+      }),
     )
-    if (current()) edits.nameBoundAssets(this, new Map(assets.map(({ id, name }) => [id, name])))
+    if (current()) edits.nameBoundAssets(this, names)
   }
 }

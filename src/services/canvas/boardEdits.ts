@@ -119,7 +119,7 @@ export function restoreRuntimeBindings(board: Board, bindings?: Record<string, n
   }
 }
 
-/** Shows each bound asset under its name; one whose name is not known under its id. */
+/** Shows each bound asset under its name, which is empty once it was deleted; one whose name is not known under its id. */
 export function nameBoundAssets({ nodes }: Board, names: ReadonlyMap<number, string>) {
   for (const { data } of nodes) {
     const { resource, resourceAssets } = data

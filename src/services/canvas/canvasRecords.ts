@@ -61,6 +61,7 @@ export interface BoardSize {
 
 export interface ResourceAsset {
   id: number
+  /** Empty once the asset was deleted. */
   name: string
   mediaKind: AssetKind
 }

@@ -1,4 +1,5 @@
 import { TRANSLATE_CAPABILITIES } from '@/i18n/translationLanguages'
+import { isRefusal } from '@/session/isRefusal'
 import { boundAssetIds } from './boardGraph'
 import type { CanvasModel } from './CanvasModel'
 import type {
@@ -11,6 +12,8 @@ import type {
 } from './canvasRecords'
 import { downstreamOf, nodeInputPorts } from './connections'
 import { NodeFault } from './NodeFault'
+import { ASSET_REFERENCE_KEYS } from './params/paramFields'
+import { normalizeTimbreId } from './params/voiceParams'
 import { isOutdated } from './runResults'
 
 const resourcesAmong = (nodes: BoardNode[]) => nodes.filter(({ data }) => data.resource)
@@ -113,4 +116,19 @@ function singleAssetItem({ nodes }: Board): LaunchItem {
   )
   if (batch) throw new NodeFault('canvas.partial.singleAssetOnly', batch.id)
   return { inputAssetIds: firstAssets(resources.filter(({ data }) => boundAssetIds(data).length === 1)) }
+}
+
+const isGone = (record: Promise<unknown>) => record.then((found) => !found, isRefusal)
+
+/** What a refused run may be about: a node whose asset or voice was deleted. */
+export async function deletedInput({ nodes, library }: CanvasModel) {
+  const faults = nodes.map(async ({ id, data }) => {
+    const { params = {} } = data
+    const assetIds = [...boundAssetIds(data), ...ASSET_REFERENCE_KEYS.flatMap((key) => params[key] ?? [])]
+    const assets = await Promise.all(assetIds.map((assetId) => isGone(library.asset(Number(assetId)))))
+    if (assets.includes(true)) return new NodeFault('canvas.resource.deleted', id)
+    const voice = normalizeTimbreId(params.timbre)
+    return voice && (await isGone(library.voice(voice))) && new NodeFault('canvas.param.voiceDeleted', id)
+  })
+  return (await Promise.all(faults)).find(Boolean)
 }
