@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AppController } from '@/app/AppController'
 import type { MobileMode } from '@/services/generation/records'
 import { sweepChoices } from '@/testing/sweepChoices'
@@ -74,20 +74,31 @@ sweepChoices({
   sent: ({ task }) => [task.refImageAssetId, ...task.elementImageAssetIds],
 })
 
-test('each kind keeps its settings until the session ends, also while the other is open', async () => {
-  const { app } = await signedInApp()
+test('each kind keeps its form until the session ends, also while the other is open', async () => {
+  const { app, phone } = await signedInApp()
   const store = await opened(app, 'image', 3)
   const chosen = { model: 'seedream_5_pro', resolution: '2k', aspectRatio: '16:9', count: 3 }
   store.selectModel(chosen.model)
   Object.assign(store, chosen)
   await store.load()
   expect(store).toMatchObject(chosen)
+  phone.pick({ name: 'a.jpg' })
+  const { library } = app.models
+  vi.spyOn(library, 'asset').mockImplementationOnce(async (id) => {
+    await app.tools.openTool(toolOf('generate'))
+    return library.asset(id)
+  })
+  await store.uploadReferences('image', 'first')
+  const { refImageAssetId } = store.payload()
+  expect(refImageAssetId).toBeGreaterThan(0)
   await app.tools.openTool(toolOf('generate'))
-  expect(store).toMatchObject({ count: 1, prompt: '' })
+  expect(store).toMatchObject({ count: 1, prompt: '', firstFrame: undefined })
   store.count = 2
   expect(await opened(app, 'image', 3)).toMatchObject(chosen)
+  expect(store.payload()).toMatchObject({ refImageAssetId })
+  expect(store.urls[refImageAssetId!]).toBeTruthy()
   await app.navigation.logout()
-  expect(store).toMatchObject({ count: 1, model: '' })
+  expect(store).toMatchObject({ count: 1, model: '', firstFrame: undefined })
   await app.tools.openTool(toolOf('generate'))
   expect(store.count).toBe(1)
 })

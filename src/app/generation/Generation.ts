@@ -35,7 +35,8 @@ export class Generation extends Feature {
   }
 
   get #working() {
-    return this.#store.busy || this.#store.media.locked
+    const { busy, choices, media } = this.#store
+    return busy || choices.waiting || media.locked
   }
 
   saveGenerationImage = (url: string, name: string) =>

@@ -78,8 +78,8 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
   readonly choices = new Choices()
   readonly media = new MediaImport(this.platform, this.library)
   readonly generated = new GenerationHistory(this.library)
-  /** The text and settings of the other kind. */
-  #left: Partial<GenerationForm> = {}
+  /** What the form of the other kind holds. */
+  #left: Partial<GenerationStore> = {}
   #selecting = Promise.resolve()
   readonly #latestLoad = new Latest()
 
@@ -193,14 +193,15 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
     this.loading = false
   }
 
-  /** Turns to the other kind, of whose models nothing is known yet. Each kind finds its text and settings again. */
+  /** Turns to the other kind, of whose models nothing is known yet. Each kind finds its own form again. */
   switchKind(kind: GenerationKind) {
     if (kind === this.kind) return
     const { aspectRatio, count, duration, mode, model, prompt, referenceMode, resolution } = this
-    const left = { aspectRatio, count, duration, mode, model, prompt, referenceMode, resolution }
+    const { firstFrame, lastFrame, referencePolicy, references, urls } = this
+    const settings = { aspectRatio, count, duration, mode, model, prompt, referenceMode, resolution }
     const found = this.#left
     this.clear()
-    this.#left = left
+    this.#left = { ...settings, firstFrame, lastFrame, referencePolicy, references, urls }
     Object.assign(this, found)
     this.kind = kind
     this.models = []

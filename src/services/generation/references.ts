@@ -19,12 +19,12 @@ export function addReferences(form: GenerationStore, assets: AssetRecord[], slot
 
 /** Loads the addresses of the images among some assets. A picture that can't be had is shown by its name. */
 export async function showPictures(form: GenerationStore, assets: AssetRecord[]) {
-  const current = form.follow()
+  // The other kind may show by the time that they arrive.
+  const { urls } = form
   const images = ofKind(assets, 'image')
   const ids = images.map(({ originalFileS3Id }) => originalFileS3Id)
-  const urls: Record<string, string> = await form.library.mediaUrls(ids).catch(() => ({}))
-  if (!current()) return
-  for (const { id, originalFileS3Id } of images) form.urls[id] = urls[originalFileS3Id] ?? ''
+  const found: Record<string, string> = await form.library.mediaUrls(ids).catch(() => ({}))
+  for (const { id, originalFileS3Id } of images) urls[id] = found[originalFileS3Id] ?? ''
 }
 
 /** Lets the user pick files, brings them into the library and adds them to a slot. */
