@@ -280,12 +280,12 @@ test('assets of the library become references; reuse brings them back unless the
   store.prompt = 'Something else'
   await overtaken
   expect(store).toMatchObject({ prompt: 'Something else', references: [], reusing: false })
-  await store.reuse(store.history[0]!)
+  expect(await store.reuse(store.history[0]!)).toBe(false)
   expect(store.payload()).toEqual(task)
   expect(Object.keys(store.urls)).toEqual([String(assets[0]!.id)])
 
   service.sandbox.library.assets.delete(assets[1]!.id)
-  await store.reuse(store.history[0]!)
+  expect(await store.reuse(store.history[0]!)).toBe(true)
   expect(store.payload().referenceAssetIds).toEqual([assets[0]!.id])
 })
 

@@ -195,8 +195,9 @@ export class GenerationView extends Model {
   reuseRecord(record: GenerationRecord) {
     this.compareOpen = false
     return this.runGenerationAction(async () => {
-      await this.store.reuse(record)
+      const incomplete = await this.store.reuse(record)
       this.closeRecord()
+      if (incomplete) throw new Error('videoGeneration.referencesGone')
     })
   }
 

@@ -18,7 +18,10 @@ export function refillFromPending(form: GenerationStore) {
   if (typeof task?.prompt === 'string') refill(form, task, items.length)
 }
 
-/** Puts an earlier generation back into the form, unless the user changes the form meanwhile. */
+/**
+ * Puts an earlier generation back into the form, unless the user changes the form meanwhile. Tells whether some of its
+ * references are missing, since an image can be paid without.
+ */
 export async function reuse(form: GenerationStore, task: PastTask) {
   if (form.busy || form.choices.waiting || form.media.locked || form.pending) throw new Error('BUSY')
   if (!form.models.some(({ code }) => code === task.genModel)) throw new Error('INVALID_MODEL_SETTINGS')
@@ -35,6 +38,7 @@ export async function reuse(form: GenerationStore, task: PastTask) {
   form.lastFrame = assetOf(task.endFrameAssetId)
   form.references = referenceIdsOf(task).flatMap((id) => assetOf(id) ?? [])
   await showPictures(form, assets)
+  return assets.length < found.length
 }
 
 /** Fills in all but the references, as far as it is still on offer. */
