@@ -215,6 +215,8 @@ test('a press that is refused for a raised price shows the new one, and keeps th
 test('a reload shows the open press with its settings; what a second tab finished is not sent again', async () => {
   const user = await signedInApp()
   const first = await opened(user.app, 'generate', 3)
+  first.setMobileMode('frames')
+  first.addReferences([user.service.addAsset(PHONE_NUMBER, { name: 'a.jpg' })], 'first')
   first.selectModel('minimax_h3')
   first.duration = 8
   user.service.fault({ method: 'POST', path: VIDEO_PATH, effect: 'lose-reply', skip: 1 })
@@ -225,6 +227,7 @@ test('a reload shows the open press with its settings; what a second tab finishe
   expect((await opened(app, 'generate')).prompt).toBe(first.prompt)
   const second = await opened(app, 'generate')
   expect(second).toMatchObject({ unconfirmed: true, model: 'minimax_h3', duration: 8, count: 3 })
+  expect(second.payload()).toEqual(first.payload())
   await second.sendPending()
   await first.sendPending()
   expect(user.sent(VIDEO_PATH)).toBe(3)

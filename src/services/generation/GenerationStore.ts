@@ -44,7 +44,7 @@ import type {
 } from './records'
 import { checkFrames, checkMixedReferences, maxReferences } from './referenceRules'
 import { addReferences, uploadReferences } from './references'
-import { refillFromPending, reuse } from './refillForm'
+import { pendingReferences, refillFromPending, reuse } from './refillForm'
 
 /** Image or video generation, one kind at a time: the catalogue, the form, its submission and the history. */
 export class GenerationStore extends PaidQueue<GenerationOrder> implements GenerationForm {
@@ -214,10 +214,10 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
     // What can be shown without the catalogue is there also when it can't be loaded.
     refillFromPending(this)
     await readLatest(this, this.#latestLoad, async (current) => {
-      const catalogue = await this.#catalogue()
+      const [catalogue, references] = await Promise.all([this.#catalogue(), pendingReferences(this)])
       if (!current()) return
       takeCatalogue(this, catalogue)
-      refillFromPending(this)
+      refillFromPending(this, references)
       await this.loadHistory()
     })
   }

@@ -1,3 +1,5 @@
+import type { AccountLibrary } from '@/session/AccountLibrary'
+import type { AssetRecord } from '@/session/records'
 import { noneIfRefused } from '@/session/SentOrders'
 import { isId } from '@/session/valueChecks'
 import type { GenerationStore } from './GenerationStore'
@@ -11,11 +13,19 @@ function assetIdsOf(task: PastTask) {
   return [...new Set(ids)].filter(isId)
 }
 
-/** Shows in the form what an unconfirmed submission asked for; its references are not fetched again. */
-export function refillFromPending(form: GenerationStore) {
+/** Shows in the form what an unconfirmed submission asked for, with its references as far as they are there. */
+export function refillFromPending(form: GenerationStore, references?: AssetRecord[]) {
   const { items = [] } = form.pending ?? {}
   const task = items[0]?.task
-  if (typeof task?.prompt === 'string') refill(form, task, items.length)
+  if (typeof task?.prompt !== 'string') return
+  refill(form, task, items.length)
+  if (references) void takeReferences(form, task, references)
+}
+
+/** The references of an unconfirmed submission, which the form needs once it is given up or refused. */
+export function pendingReferences({ library, pending }: GenerationStore) {
+  const task = pending?.items[0]?.task
+  return task && fetchReferences(library, task).catch(() => undefined)
 }
 
 /**
@@ -26,19 +36,25 @@ export async function reuse(form: GenerationStore, task: PastTask) {
   if (form.busy || form.choices.waiting || form.media.locked || form.pending) throw new Error('BUSY')
   if (!form.models.some(({ code }) => code === task.genModel)) throw new Error('INVALID_MODEL_SETTINGS')
   const before = JSON.stringify(form.payload())
-  const found = await form.choices.fetch('record', () =>
-    // Those that were deleted since are left out.
-    Promise.all(assetIdsOf(task).map((id) => form.library.asset(id).catch(noneIfRefused))),
-  )
+  const found = await form.choices.fetch('record', () => fetchReferences(form.library, task))
   if (!found || JSON.stringify(form.payload()) !== before) return
-  const assets = found.flatMap((asset) => asset || [])
-  const assetOf = (wanted?: number | null) => assets.find(({ id }) => id === wanted)
   refill(form, task, 1)
+  await takeReferences(form, task, found)
+  return found.length < assetIdsOf(task).length
+}
+
+/** Those that were deleted since are left out. */
+async function fetchReferences(library: AccountLibrary, task: PastTask) {
+  const found = assetIdsOf(task).map((id) => library.asset(id).catch(noneIfRefused))
+  return (await Promise.all(found)).flatMap((asset) => asset || [])
+}
+
+function takeReferences(form: GenerationStore, task: PastTask, assets: AssetRecord[]) {
+  const assetOf = (wanted?: number | null) => assets.find(({ id }) => id === wanted)
   form.firstFrame = assetOf(task.refImageAssetId)
   form.lastFrame = assetOf(task.endFrameAssetId)
   form.references = referenceIdsOf(task).flatMap((id) => assetOf(id) ?? [])
-  await showPictures(form, assets)
-  return assets.length < found.length
+  return showPictures(form, assets)
 }
 
 /** Fills in all but the references, as far as it is still on offer. */
