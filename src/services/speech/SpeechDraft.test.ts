@@ -169,7 +169,7 @@ test.each([
 )
 
 test('a record of the history gives its settings or all of itself, and a restored script is not translated over', async () => {
-  const { speech, flow, sent } = await translating()
+  const { speech, flow, sent, service } = await translating()
   const tones = { emotion: 'happy' as const, markers: [marker(4, 'sad')] }
   speech.update({ text: 'Hi. See you.', rate: 70, volume: 30, textNormalization: 'off', ...tones })
   await speech.estimate()
@@ -192,6 +192,13 @@ test('a record of the history gives its settings or all of itself, and a restore
   speech.undoPreset()
   await speech.translateSource()
   expect([speech.signature(), sent(TRANSLATION)]).toEqual([submitted, 0])
+
+  // Its voice was deleted.
+  service.fault({ method: 'GET', path: '/timbre/selection/detail', effect: 'refuse', times: 2 })
+  await expect(speech.useHistory(id, true)).rejects.toThrow()
+  expect(speech.voice).toMatchObject(ENGLISH)
+  await speech.useHistory(id)
+  expect(speech).toMatchObject({ text: 'Hi. See you.', voice: null, ready: false })
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Choices } from '@/session/Choices'
+import { isRefusal } from '@/session/isRefusal'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
@@ -181,7 +182,11 @@ export class SpeechDraft extends Model implements SpeechContent {
     try {
       const content = await this.choices.fetch('record', async () => {
         const task = await this.library.api<SpeechTask>(`/task/${id}`)
-        const voice = await this.library.voice(task.timbre)
+        const voice = await this.library.voice(task.timbre).catch((error: unknown) => {
+          // A script outlives its voice, and then waits for another one.
+          if (keepContent || !isRefusal(error)) throw error
+          return null
+        })
         return { ...contentOfTask(task, this.language), voice }
       })
       if (!content) return false
