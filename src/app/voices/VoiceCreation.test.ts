@@ -121,6 +121,27 @@ test('the voice of a second attempt is not taken for the refused first', async (
   expect(clonesMade(user)).toBe(2)
 })
 
+test('each wizard stays as it is while the other is used, also to its end', async () => {
+  const user = await signedInApp()
+  const creation = await prepareClone(user.app, user)
+  await prepareDesign(user.app)
+  await user.app.tools.openTool(toolOf('clone'))
+  expect(creation).toMatchObject({ step: 0, name: 'Me', description: '', audio: { name: 'me.mp3' } })
+  await creation.submitClone()
+  creation.clearClone()
+  await user.app.tools.openTool(toolOf('voice'))
+  expect(creation).toMatchObject({ step: 1, name: 'Teller', description: DESCRIPTION })
+
+  // Its voice is found while the other wizard shows, so it is not offered to be saved again.
+  user.service.fault({ method: 'POST', path: SAVE_DESIGN, effect: 'lose-reply' })
+  await creation.saveDesign().catch(ignored)
+  await prepareClone(user.app, user)
+  await creation.recoverDesign()
+  expect(creation).toMatchObject({ name: 'Me', audio: { name: 'me.mp3' }, selected: null })
+  await user.app.tools.openTool(toolOf('voice'))
+  expect(creation).toMatchObject({ step: 0, name: '', candidates: [] })
+})
+
 test('finding an unconfirmed clone leaves a design where it is', async () => {
   const user = await signedInApp()
   const creation = await prepareClone(user.app, user)
@@ -130,6 +151,8 @@ test('finding an unconfirmed clone leaves a design where it is', async () => {
   await lookUp(user.app)
   expect(creation).toMatchObject({ mode: 'design', step: 0, pending: null })
   expect(user.app.models.library.rights).toMatchObject<Partial<RightsRecord>>({ timbreCloneUsed: 1 })
+  await user.app.tools.openTool(toolOf('clone'))
+  expect(creation).toMatchObject({ step: 2, clonePending: true })
 })
 
 test('finding an unconfirmed design leaves one that is being generated', async () => {

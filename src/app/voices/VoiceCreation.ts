@@ -11,7 +11,7 @@ export class VoiceCreation extends Feature {
     hidden: () => this.#creation.stopRecording(),
     poll: {
       delay: 5000,
-      due: () => this.#creation.clonePending,
+      due: () => this.#creation.mode === 'clone' && this.#creation.clonePending,
       tick: () => this.app.runner.runAction(() => this.#creation.refreshClone()),
     },
     openTool: (tool) => this.#open(tool),
@@ -24,11 +24,7 @@ export class VoiceCreation extends Feature {
 
   #open(tool: ToolEntry) {
     const creation = this.#creation
-    const mode = tool.key === 'clone' ? 'clone' : 'design'
-    if (!creation.recording && !creation.busy && creation.mode !== mode) {
-      creation.clear()
-      creation.mode = mode
-    }
+    if (!creation.recording && !creation.busy) creation.switchMode(tool.key === 'clone' ? 'clone' : 'design')
     this.app.navigation.go('voice-create')
     this.app.requireSignIn()
   }
@@ -36,7 +32,7 @@ export class VoiceCreation extends Feature {
   #cloneAsset(asset: AssetRecord) {
     const creation = this.#creation
     // The status of an earlier clone would hide the clip; that voice goes on under "My voices".
-    if (creation.cloneId && !creation.busy) creation.clear()
+    if (creation.cloneId && !creation.busy) creation.clearClone()
     creation.useAsset(asset)
   }
 }

@@ -66,7 +66,7 @@ export class VoiceCreateView extends Model {
 
   leave() {
     this.#left = true
-    if (this.creation.mode === 'clone' && this.creation.cloneStatus?.settled) this.creation.clear()
+    if (this.creation.mode === 'clone' && this.creation.cloneStatus?.settled) this.creation.clearClone()
     this.events.stopAudio()
   }
 
@@ -125,7 +125,7 @@ export class VoiceCreateView extends Model {
   }
 
   startOver = () => {
-    this.creation.clear()
+    this.creation.clearClone()
     this.goTo(0)
     return this.enter()
   }
@@ -133,7 +133,7 @@ export class VoiceCreateView extends Model {
   saveAndFinish = () =>
     this.runPageAction(async () => {
       await this.creation.saveDesign()
-      this.creation.clear()
+      this.creation.clearDesign()
       this.#showVoices()
     })
 

@@ -21,6 +21,9 @@ import {
 import { VoiceSubmission } from './VoiceSubmission'
 
 type AudioSource = 'upload' | 'library' | 'record'
+type Wizard = 'clone' | 'design'
+
+const UNTOUCHED = { step: 0, name: '', description: '' }
 
 export interface VoiceCloneStatus {
   status: number
@@ -35,7 +38,7 @@ export interface VoiceCloneStatus {
 
 /** The two wizards that make a voice: from a clip, and from a description. */
 export class VoiceCreationStore extends Model {
-  mode: 'clone' | 'design' = 'clone'
+  mode: Wizard = 'clone'
   /** Clone: clip, name and consent, status. Design: description, candidates, name. */
   step = 0
   name = ''
@@ -73,6 +76,8 @@ export class VoiceCreationStore extends Model {
   /** The candidate that was sent to be saved last. */
   #sentCandidate = ''
 
+  /** Where the wizard that doesn't show was left. */
+  #left = { ...UNTOUCHED }
   readonly #wizard = new Latest()
   #recordingTask: RecordingHandle | undefined
   #transfer: TransferHandle | undefined
@@ -93,6 +98,14 @@ export class VoiceCreationStore extends Model {
   get clonePending() {
     const status = this.cloneStatus
     return this.cloneId !== '' && (!status?.settled || (status.usable && status.auditionStatus === 'PENDING'))
+  }
+
+  /** Turns to one of the wizards, which goes on where it was left. */
+  switchMode(mode: Wizard) {
+    if (mode === this.mode) return
+    const { step, name, description } = this
+    Object.assign(this, this.#left, { mode, error: '' })
+    this.#left = { step, name, description }
   }
 
   restore() {
@@ -175,9 +188,8 @@ export class VoiceCreationStore extends Model {
 
   /** Looks for the voice of an unconfirmed clone. A design that is under way stays as it is. */
   async recover() {
-    const id = await this.submission.find()
-    if (this.mode === 'clone') await this.#follow(id)
-    else await this.#reloadSlots()
+    await this.#follow(await this.submission.find())
+    if (this.mode === 'design') await this.#reloadSlots()
   }
 
   async refreshClone() {
@@ -235,23 +247,41 @@ export class VoiceCreationStore extends Model {
   /** Looks for the voice of an unconfirmed design. The wizard ends with it, unless another design is under way. */
   async recoverDesign() {
     await this.designSubmission.find()
-    if (!this.busy && this.selected?.generatedVoiceId === this.#sentCandidate) this.clear()
+    const designing = this.busy && this.mode === 'design'
+    if (!designing && this.selected?.generatedVoiceId === this.#sentCandidate) this.clearDesign()
     await this.#reloadSlots()
   }
 
   clear() {
+    this.clearClone()
+    this.clearDesign()
+    this.submission.clear()
+    this.designSubmission.clear()
+  }
+
+  clearClone() {
     this.stopRecording()
     this.#wizard.drop()
     this.#transfer?.cancel()
-    this.submission.clear()
-    this.designSubmission.clear()
     for (const path of this.#files.splice(0)) void releaseMedia(path)
-    this.step = this.audioFileId = this.regenerateCount = this.recordStartedAt = 0
-    this.name = this.description = this.gender = this.cloneId = this.error = ''
-    this.audio = this.precheck = this.selected = this.cloneStatus = null
+    Object.assign(this.#placeOf('clone'), UNTOUCHED)
+    this.audioFileId = this.recordStartedAt = 0
+    this.cloneId = this.error = ''
+    this.audio = this.precheck = this.cloneStatus = null
     this.agreed = this.busy = this.recording = this.statusUnknown = false
+  }
+
+  clearDesign() {
+    Object.assign(this.#placeOf('design'), UNTOUCHED)
+    this.gender = ''
+    this.selected = null
     this.candidates = []
+    this.regenerateCount = 0
     this.urls = {}
+  }
+
+  #placeOf(wizard: Wizard) {
+    return wizard === this.mode ? this : this.#left
   }
 
   async #action(body: (current: () => boolean) => Promise<void>) {
@@ -298,7 +328,7 @@ export class VoiceCreationStore extends Model {
     this.stopRecording()
     if (id !== this.cloneId) this.cloneStatus = null
     this.cloneId = id
-    this.step = 2
+    this.#placeOf('clone').step = 2
     this.error = ''
     // The clone is made whatever this look brings, and polling looks again.
     await this.refreshClone().catch(() => {})
