@@ -78,6 +78,14 @@ test('a cast survives a reload, is charged as quoted, and comes back for the nex
   ])
   await cast.estimate()
   expect(cast.quote?.totalCharge).toBe(20)
+
+  const [host, guest, narrator] = cast.roles
+  const [, newer] = await voicesOf(app, 'en')
+  cast.reuseVoice(narrator!.key, host!)
+  const changed = { name: 'Guest', timbreId: newer!.id }
+  await app.models.library.api(`/project/roles/${guest!.id}`, 'PUT', changed)
+  await cast.open(cast.taskId)
+  expect(cast.roles.map(({ timbreId }) => timbreId)).toEqual([host!.timbreId, newer!.id, host!.timbreId])
 })
 
 test('the finished dubbing opens in the editor with the confirmed sentences and voices', async () => {

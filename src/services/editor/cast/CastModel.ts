@@ -189,6 +189,7 @@ export class CastModel extends Model implements CastEdits {
         timbreSource: voice.type ?? 0,
         usableForDestLang: true,
         cloneSampleIndices: [],
+        chosenHere: true,
       }
     })
   }

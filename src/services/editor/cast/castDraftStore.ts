@@ -98,15 +98,14 @@ function applied(draft: CastDraft, loaded: CastEdits): CastEdits {
   }
 }
 
-/** A saved role is what the service says it is, and is gone when the service no longer has it. */
+/** A saved role is as the service has it, but for a voice chosen here. It is gone when the service no longer has it. */
 function merged(stored: CastRole, savedRoles: CastRole[]): CastRole | undefined {
   if (stored.id === null) return stored
   const saved = savedRoles.find(({ id }) => id === stored.id)
   if (!saved) return undefined
   const { key, cloneSampleIndices, voiceMode } = stored
   if (voiceMode === 'CLONE_THIS') return { ...saved, ...NEW_CLONE, key, cloneSampleIndices }
-  // Where the service has no voice to put in its place, the one that the user chose is not thrown away.
-  if (saved.timbreId === null) return { ...stored, name: saved.name, gender: saved.gender }
+  if (stored.chosenHere) return { ...stored, name: saved.name, gender: saved.gender }
   return { ...saved, key, cloneSampleIndices }
 }
 
@@ -117,6 +116,8 @@ function normalizeCastRole(role: CastRole): CastRole {
     timbreId: role.timbreId ?? null,
     timbreNameEn: role.timbreNameEn ?? null,
     cloneSampleIndices: Array.isArray(role.cloneSampleIndices) ? role.cloneSampleIndices : [],
+    // Older drafts don't say it, but a voice of the library can only have been chosen here.
+    chosenHere: role.chosenHere ?? (role.voiceMode === 'SYSTEM' && Boolean(role.timbreId)),
   }
 }
 

@@ -73,6 +73,8 @@ export interface CastRole extends Required<Omit<SavedRole, 'id'>> {
   cloneSourceSpeaker: null
   /** The sentences that a clone is made from. */
   cloneSampleIndices: number[]
+  /** The user chose the voice in this episode. */
+  chosenHere?: boolean
 }
 
 /** All that the user can change. */
