@@ -8,6 +8,7 @@ import { readLatest } from '@/session/readLatest'
 import { writeAlone } from '@/session/writeAlone'
 import type { Coupon } from './coupons'
 import { inviteSignupLink } from './inviteSignupLink'
+import type { InvoiceApplication } from './InvoiceApplication'
 import {
   COMPANY_TITLE,
   isCompleteApplication,
@@ -33,6 +34,8 @@ export class AccountExtras extends Model {
   titles: InvoiceTitle[] = []
   orders: InvoicableOrder[] = []
   invoices: InvoiceRequest[] = []
+  /** What is being filled in. */
+  application: InvoiceApplication | undefined = undefined
   loading = false
   /** A change is on its way. */
   busy = false
@@ -57,6 +60,7 @@ export class AccountExtras extends Model {
     this.titles = []
     this.orders = []
     this.invoices = []
+    this.application = undefined
     this.invoicePage = 0
     this.inviteCode = this.inviteQr = this.error = this.invoiceStatus = ''
     this.loading = this.busy = this.invoiceHasMore = this.invoiceLoading = false

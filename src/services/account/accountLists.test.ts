@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { InvoiceApplication } from '@/components/extras/InvoiceApplication'
 import { PHONE_NUMBER, signedInPhone } from '@/testing/testApp'
+import { InvoiceApplication } from './InvoiceApplication'
 import { lastDays, ledgerDateOf, ledgerTimes } from './ledgerDays'
 import { LEDGER_LINES } from './ledgerRows'
 

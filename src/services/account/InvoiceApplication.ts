@@ -1,7 +1,7 @@
-import type { AccountExtras } from '@/services/account/AccountExtras'
-import { isCompleteApplication, type NewTitle } from '@/services/account/invoices'
 import { Model } from '@/session/Model'
 import { toggled } from '@/session/toggled'
+import type { AccountExtras } from './AccountExtras'
+import { isCompleteApplication, type NewTitle } from './invoices'
 
 /** An application for an invoice while it is filled in, in three steps. */
 export class InvoiceApplication extends Model {
@@ -52,6 +52,7 @@ export class InvoiceApplication extends Model {
   async submit() {
     this.requestNo = await this.extras.applyInvoice(...this.#application)
     this.tapped = []
+    this.newTitle.saveTitle = false
     this.step = 0
   }
 
