@@ -49,6 +49,15 @@ test('a work that only the editor can export holds up no other download', async 
   expect([saved, view.editedWorks.map(({ id }) => id), view.pageError]).toEqual([[first, last], [edited], ''])
 })
 
+test('a search takes selected works off the list, not out of the download', async () => {
+  const { library, collections, view, saved } = await worksPage(5)
+  const ids = library.works.records.map(({ id }) => id)
+  collections.selectedWorks = ids
+  await library.works.search('nothing')
+  await view.downloadSelected()
+  expect([library.works.records, saved]).toEqual([[], ids])
+})
+
 test('works that moved up after a deletion are not skipped by the next page', async () => {
   const { service, library, view } = await worksPage(30)
   for (const work of library.works.records.filter(({ deletable }) => deletable).slice(0, 3)) {

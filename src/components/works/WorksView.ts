@@ -152,17 +152,21 @@ export class WorksView extends Model {
   /** Saves the selected works one by one; the first that fails ends it and is named. */
   async downloadSelected() {
     if (this.batchDownloading) return
-    const selected = new Set(this.collections.selectedWorks)
-    const works = this.list.records.filter(({ id }) => selected.has(id))
+    const { library, selectedWorks } = this.collections
+    const listed = this.list.records.filter(({ id }) => selectedWorks.includes(id))
+    // A search may have taken others off the list.
+    const ids = new Set([...listed.map(({ id }) => id), ...selectedWorks])
     this.pageError = ''
     this.batchDownloading = true
     this.batchDone = 0
-    this.batchTotal = works.length
-    for (const work of works) {
+    this.batchTotal = ids.size
+    for (const id of ids) {
+      let work = listed.find((known) => known.id === id)
       try {
+        work ??= await library.work(id)
         await this.#save(work)
       } catch (error) {
-        this.#report(error, `${workDisplayName(work, appLocale.value)}: `)
+        this.#report(error, `${work ? workDisplayName(work, appLocale.value) : `#${id}`}: `)
         break
       }
       this.batchDone++
