@@ -204,6 +204,8 @@ export class WorksView extends Model {
       await action(work)
       if (this.dialogWork?.id === work.id) this.closeDialog()
     })
+    // There is one work less now, or one more.
+    void this.collections.loadWorkKpi().catch(() => {})
   }
 
   #report(error: unknown, subject = '') {

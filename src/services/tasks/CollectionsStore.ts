@@ -132,6 +132,8 @@ export class CollectionsStore extends Model {
   async deleteAssets(assetIds: number[]) {
     if (!assetIds.length) return
     await this.#write('/asset/batch-delete', 'POST', { assetIds })
+    // Their files took up storage, whose use comes with the account.
+    void this.library.account().catch(() => {})
     await this.group(this.library.assetProjectId)
   }
 
