@@ -85,16 +85,17 @@ export function speaksItsText(project: EditorProject, row: SubtitleRow) {
   return (row.ttsText ?? '').trim() === text && (text !== '' || !isStillHeard(project, row))
 }
 
-const voiceFiles = ({ relatedDestTrackS3Ids }: SubtitleRow) => [relatedDestTrackS3Ids ?? []].flat()
-
-/** An emptied row that is also due for a new voice looks as if it had never spoken; without a plan, only its audio tells. */
+/** An emptied row that is also due for a new voice looks as if it had never spoken; only its audio tells. */
 function isStillHeard({ manifest, tracks, rows }: EditorProject, row: SubtitleRow) {
-  if (manifest) return false
-  const isOnTimeline = (file: number) =>
-    Object.values(tracks).some((block) => block.ttsText && trackFileId(block) === file)
-  const isShown = (file: number) =>
-    rows.some((other) => other.targetText.trim() && voiceFiles(other).includes(file))
-  return voiceFiles(row).some((file) => isOnTimeline(file) && !isShown(file))
+  const audioOf = ({ audioRunIds, relatedDestTrackS3Ids }: SubtitleRow) =>
+    [(manifest ? audioRunIds : relatedDestTrackS3Ids) ?? []].flat()
+  const isOnTimeline = (audio: string | number) =>
+    Object.values(tracks).some((block) =>
+      manifest ? block.audioRunId === audio : block.ttsText && trackFileId(block) === audio,
+    )
+  const isShown = (audio: string | number) =>
+    rows.some((other) => other.targetText.trim() && audioOf(other).includes(audio))
+  return audioOf(row).some((audio) => isOnTimeline(audio) && !isShown(audio))
 }
 
 /** The row's text or voice is not the one that its dub was made with. */

@@ -306,19 +306,24 @@ test('a voice that does not fit its row is kept, and fits without a second charg
   expect([editor.pendingAudioIndices, charges()]).toEqual([[], 1])
 })
 
-test('a subtitle that has nothing to say is named, and the others are dubbed without it', async () => {
-  const { editor, charges } = await testEditor(LEGACY)
-  editor.text(1, 'target', '')
-  await expect(editor.preparePendingSynthesis()).rejects.toThrow('editor.noTextToDub#2')
-  editor.text(2, 'target', 'Three.')
-  await editor.preparePendingSynthesis()
-  expect(editor.synthesis?.failures).toEqual(['editor.noTextToDub#2'])
-  await editor.confirmAllSynthesis()
-  expect([editor.pendingAudioIndices, charges()]).toEqual([[1], 1])
-  editor.voice(0, { id: '1007', supportedLanguages: ['en'] })
-  await dubPendingRows(editor)
-  expect(editor.pendingAudioIndices).toEqual([1])
-})
+test.each([{ rows: 4 }, LEGACY])(
+  'a subtitle that has nothing to say is named, and the others are dubbed without it (%o)',
+  async (sample) => {
+    const { editor, charges } = await testEditor(sample)
+    editor.text(1, 'target', '')
+    await expect(editor.preparePendingSynthesis()).rejects.toThrow('editor.noTextToDub#2')
+    editor.text(2, 'target', 'Three.')
+    await editor.preparePendingSynthesis()
+    expect(editor.synthesis?.failures).toEqual(['editor.noTextToDub#2'])
+    await editor.confirmAllSynthesis()
+    expect([editor.pendingAudioIndices, charges()]).toEqual([[1], 1])
+    for (const id of ['1007', String(editor.project!.task.timbre)]) {
+      editor.voice(0, { id, supportedLanguages: ['en'] })
+      await dubPendingRows(editor)
+      expect(editor.pendingAudioIndices).toEqual([1])
+    }
+  },
+)
 
 test('a voice that says two subtitles still says both when the one that names it is rewritten', async () => {
   const { editor, sent } = await testEditor(LEGACY)

@@ -95,7 +95,9 @@ function restructure(row: SubtitleRow, dubbed: boolean) {
     const parts = row[`${side}Parts`]
     if (parts?.length) row[`${side}Text`] = partsText(parts)
   }
-  row.ttsText = dubbed ? row.targetText : ''
+  if (dubbed) row.ttsText = row.targetText
+  // An emptied row would look dubbed.
+  else if (row.targetText.trim()) row.ttsText = ''
   row.structureEdited = true
   row.timingUserEdited = true
   delete row.displayLines
