@@ -188,6 +188,21 @@ describe.each(KINDS)('a project %s', (_, sample) => {
     expect(editor.synthesis?.requests.map(({ text }) => text)).toEqual(['A true story.'])
   })
 
+  test('no longer says a deleted subtitle, and says the rest of a halved one anew', async () => {
+    const { editor, sent } = await testEditor(sample)
+    const voices = () => Object.keys(editor.project!.tracks)
+    const [first, ...others] = voices()
+    editor.deleteRow(0)
+    expect([voices(), editor.pendingAudioIndices]).toEqual([others, []])
+    await editor.undo()
+    expect([voices(), targetTexts(editor).length]).toEqual([[first, ...others], 5])
+    editor.split(0, 'Hello, '.length)
+    editor.deleteRow(0)
+    expect([voices(), editor.pendingAudioIndices]).toEqual([[first, ...others], [0]])
+    await dubPendingRows(editor)
+    expect(sent('/compose-segment').map(({ body }) => Object(body).text)).toEqual(['and welcome back.'])
+  })
+
   test('keeps speed, volume, place and background through a save', async () => {
     const { editor, reopened } = await testEditor(sample)
     editor.setCueAudio(1, 'current', 1.5, 0.4)
@@ -214,6 +229,17 @@ test('a merged row that is written anew is dubbed as one', async () => {
     1,
   ])
   expect(editor.cueTrackKeys(0)).toHaveLength(1)
+})
+
+test('of a voice that says two subtitles, the one that is left is dubbed without the deleted one', async () => {
+  const { editor, sent } = await testEditor()
+  editor.change(({ tracks }) => {
+    tracks['run:run-0']!.translationUnitIds!.push('translation-1')
+    delete tracks['run:run-1']
+  })
+  editor.deleteRow(0)
+  await dubPendingRows(editor)
+  expect(sent('/compose-segment').map(({ body }) => Object(body).text)).toEqual(['Today, a short story.'])
 })
 
 test('on a task with several speakers a voice goes to one row, and speakers are never merged', async () => {

@@ -19,7 +19,7 @@ import { learnDubs, noteDubbedRows, withKnownDubs } from './dubbing/knownDubs'
 import { preparePendingSynthesis, prepareSynthesis } from './dubbing/prepareSynthesis'
 import { payloadText } from './editorConfigPayload'
 import { alignVoices, assignVoice, tuneBlocks, type VoiceChoice } from './edits/dubEdits'
-import { mergeRows, retimeRow, splitRow } from './edits/rowEdits'
+import { deleteRow, mergeRows, retimeRow, splitRow } from './edits/rowEdits'
 import { actionRange, addOverlay, splitClip } from './edits/timelineEdits'
 import { exportAudio, exportSubtitles, exportVideo } from './export/exporting'
 import { baseFileName } from './export/exportNames'
@@ -247,6 +247,7 @@ export class EditorSession extends EditorState {
   split = (row: number, position: number, side: TextSide = 'target') =>
     this.change((project) => splitRow(project, row, position, side))
   merge = (row: number) => this.change((project) => mergeRows(project, row))
+  deleteRow = (row: number) => this.change((project) => deleteRow(project, row))
   smartSplit = (row: number) => smartSplit(this, row)
 
   // Translations.

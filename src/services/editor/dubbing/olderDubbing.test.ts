@@ -42,6 +42,7 @@ test.each([
       },
       (row: number) => editor.split(row, rows()[row]!.targetText.indexOf(' ') + 1),
       (row: number) => editor.merge(row),
+      (row: number) => rows().length > 3 && editor.deleteRow(row),
       (row: number) => editor.time(row, 100 * row, 1000 + roll(13_000)),
       (row: number) => {
         const bg = roll(14_000)

@@ -1,6 +1,7 @@
 import { uuid4 } from '@/platform/uuid4'
 import { clampValue } from '@/session/clampValue'
 import { deepCopy } from '@/session/jsonValues'
+import { projectRelations, trackKeysOf } from '../audio/projectRelations'
 import { resolveOriginalDisplayCues } from '../displayCues'
 import { sameOrAbsent } from '../groupSharedSources'
 import type { DisplayCue, EditorProject, SubtitleRow, TextSide } from '../project'
@@ -81,6 +82,28 @@ export function mergeRows(project: EditorProject, index: number) {
   first.eg = Math.max(first.eg, second.eg)
   restructure(first, dubbed)
   rows.splice(index + 1, 1)
+}
+
+/** Deletes a row and the voices that say what no other row shows. Rows that shared a voice with it are due for a new one. */
+export function deleteRow(project: EditorProject, index: number) {
+  const { rows, tracks, manifest } = project
+  const graph = projectRelations(project)
+  // A plan tells each sentence that a voice says. Without one, a voice is known only as a whole.
+  const shownBy = rows.map((row, at) =>
+    manifest ? (row.targetParts ?? []).map(({ id }) => id) : trackKeysOf(project, graph, at),
+  )
+  rows.splice(index, 1)
+  const [deleted] = shownBy.splice(index, 1)
+  for (const [key, { translationUnitIds }] of Object.entries(tracks)) {
+    const said = manifest ? (translationUnitIds ?? []) : [key]
+    if (!said.some((one) => deleted?.includes(one))) continue
+    const isShown = (one: string) =>
+      rows.some((row, at) => row.targetText.trim() && shownBy[at]!.includes(one))
+    if (!said.every(isShown)) delete tracks[key]
+    for (const [at, row] of rows.entries()) {
+      if (said.some((one) => shownBy[at]!.includes(one))) row.ttsText = ''
+    }
+  }
 }
 
 /** The side's parts in line with its text; a new one over the whole text when it has none. */
