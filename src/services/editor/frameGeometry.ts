@@ -38,6 +38,21 @@ export function clampFrame(frame: FrameRect, width: number, height: number): Fra
   return { x: clampValue(frame.x, 0, 1 - w), y: clampValue(frame.y, 0, 1 - h), w, h }
 }
 
+/**
+ * Where the original subtitle goes when the translation's box changes: along with it, as far above or below it as before. It
+ * changes sides where only the other one has room.
+ */
+export function followFrame(original: FrameRect, before: FrameRect, after: FrameRect): FrameRect {
+  const { h } = original
+  const wasAbove = original.y + h / 2 < before.y + before.h / 2
+  const gap = Math.max(0, wasAbove ? before.y - original.y - h : original.y - before.y - before.h)
+  const fitsAbove = after.y >= h
+  const fitsBelow = after.y + after.h + h <= 1
+  const isAbove = fitsAbove === fitsBelow ? wasAbove : fitsAbove
+  const y = clampValue(isAbove ? after.y - gap - h : after.y + after.h + gap, 0, 1 - h)
+  return { x: original.x + after.x - before.x, y, w: original.w + after.w - before.w, h }
+}
+
 export function looksLikePercentFrame(frame: FrameRect | undefined) {
   return !!frame && valuesOf(frame).every((value) => Number.isFinite(value) && value >= 0 && value <= 1)
 }

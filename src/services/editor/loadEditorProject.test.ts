@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { deepCopy } from '@/session/jsonValues'
 import { testEditor } from '@/testing/testEditor'
-import { clampFrame } from './frameGeometry'
+import { clampFrame, followFrame } from './frameGeometry'
 import { textItems } from './job/textItems'
 import { loadEditorProject } from './loadEditorProject'
 import { resolveManifestSpeechRange } from './manifestProjection'
@@ -146,4 +146,15 @@ test('a dragged box stays inside the video and large enough', () => {
   expect(clampFrame(box, 1920, 1080)).toEqual({ x: 0.5, y: 1 - 45 / 1080, w: 0.5, h: 45 / 1080 })
   expect(clampFrame(box, 80, 40)).toEqual({ x: 0, y: 0, w: 1, h: 1 })
   expect(() => clampFrame(box, 0, 40)).toThrow('EDITOR_RANGE_INVALID')
+})
+
+const box = ([y, h]: readonly [number, number]) => ({ x: 0.1, y, w: 0.8, h })
+
+test.each([
+  ['goes up with it', 0.55, [0.7, 0.1], [0.5, 0.1], 0.35],
+  ['goes below it where there is no room above', 0.55, [0.7, 0.1], [0, 0.1], 0.15],
+  ['gives way to a taller one', 0.15, [0, 0.1], [0, 0.3], 0.35],
+  ['comes free of one that covered it', 0, [0, 1], [0.4, 0.2], 0.3],
+] as const)('beside the translation’s box, the original subtitle %s', (_, y, before, after, newY) => {
+  expect(followFrame(box([y, 0.1]), box(before), box(after)).y).toBeCloseTo(newY)
 })
