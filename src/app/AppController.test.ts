@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { RECORDED_TASKS } from '@/session/taskTypes'
 import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
+import { AppController } from './AppController'
 
 const ERASE = toolOf('erase')
 
@@ -210,6 +211,40 @@ test.each([
     const reloaded = await reloadedApp(phone)
     expect([flow.owner, sleeping.models.flow.owner, reloaded.models.flow.owner]).toEqual([owner, 0, owner])
     expect([app.state.notice, sleeping.state.showLogin]).toEqual(['', true])
+  },
+)
+
+test.each([
+  [undefined, 'create'],
+  [{ effect: 'never-arrives' }, 'home'],
+  [{ effect: 'refuse', code: 201 }, 'home'],
+] as const)(
+  'a tool tapped while the saved session is checked opens with it, and the next person finds nothing: %j',
+  async (trouble, page) => {
+    const { phone, service } = await signedInApp()
+    const app = new AppController(phone)
+    const { agent, flow } = app.models
+    if (trouble) service.fault({ method: 'GET', path: '/user/getUserInfo', ...trouble })
+    const { request } = phone
+    phone.request = (...check) => {
+      phone.request = request
+      const reply = request<never>(...check)
+      app.navigation.switchTab('agent')
+      agent.draft = 'A film about me'
+      app.navigation.switchTab('home')
+      void app.tools.openTool(ERASE)
+      expect(app.state).toMatchObject({ page: 'home', awaited: 'erase' })
+      return reply
+    }
+    await app.navigation.show()
+    expect(app.state).toMatchObject({ page, awaited: '' })
+
+    if (flow.owner) return
+    const next = '13900139000'
+    await flow.api('/user/sendCode', 'POST', { phone: next, codeType: 'login' })
+    await flow.login(next, service.inbox(next)[0]!.code, 'sms')
+    await app.navigation.login()
+    expect(agent.draft).toBe('')
   },
 )
 

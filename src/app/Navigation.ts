@@ -19,8 +19,29 @@ export class Navigation {
   /** The page shown was reached by going back, so it opens where it was left. */
   returned = false
   #stack: StackEntry[] = []
+  #earlyTap = (): unknown => undefined
+  /** Whose pages were opened before their saved session was confirmed. */
+  #unconfirmed = 0
 
   constructor(private readonly app: AppController) {}
+
+  /** The saved session is being fetched and checked. A sign-in, which keeps the flow busy too, has its page open. */
+  get #confirming() {
+    const { models, state } = this.app
+    return models.flow.busy && !models.flow.restored && !state.showLogin
+  }
+
+  /** The form's work keeps its page; the check of the saved session doesn't. */
+  get held() {
+    return this.app.sources.working && !this.#confirming
+  }
+
+  /** Keeps a tap until the saved session is there; false when it can be followed at once. */
+  waits(control: string, tap: () => unknown) {
+    this.app.state.awaited = this.#confirming ? control : ''
+    this.#earlyTap = tap
+    return this.#confirming
+  }
 
   go = (page: PageName) => {
     const { state } = this.app
@@ -30,17 +51,21 @@ export class Navigation {
   }
 
   back = () => {
-    const { page, sources } = this.app
-    if (page.back?.() || sources.working) return
+    if (this.app.page.back?.() || this.held) return
     const entry = this.#stack.pop()
     this.#enter(entry?.page ?? 'home', 'back')
     entry?.reopen?.()
   }
 
   switchTab = (tab: TabName) => {
-    if (this.app.sources.working) return
+    if (this.held) return
     this.#stack = []
     this.#enter(tab, this.app.state.page === tab ? 'again' : 'tab')
+  }
+
+  /** The page is nothing without its user, so it waits for the saved session. */
+  openAccount = () => {
+    if (!this.waits('account', this.openAccount)) this.go('account')
   }
 
   /** Goes home after a submission, with the new work in the list. */
@@ -52,13 +77,13 @@ export class Navigation {
 
   /** Takes the back key: closes the topmost thing that is open, else goes back. False leaves the app. */
   backPress = (): boolean => {
-    const { models, page, sources, state } = this.app
+    const { models, page, state } = this.app
     const { mediaImport } = models
     const steps: BackStep[] = [
       ...(page.pickers?.() ?? []),
       [state.importOpen, () => (mediaImport.busy ? mediaImport.cancel() : (state.importOpen = false))],
       [state.legalKind, () => (state.legalKind = '')],
-      [sources.working, () => undefined],
+      [this.held, () => undefined],
       ...(page.sheets?.() ?? []),
       [state.showLogin, () => this.#leaveSignIn()],
       [state.toolsOpen, () => (state.toolsOpen = false)],
@@ -78,9 +103,11 @@ export class Navigation {
     const { sessionRevision } = models.flow
     try {
       if (await models.flow.restore()) await this.login()
+      else if (state.awaited) this.#earlyTap()
       await models.guard.validate()
       await models.purchase.refresh()
     } catch (error) {
+      state.awaited = ''
       // Whoever signed out needn't hear of it, and an expired session has already said so.
       const ended = models.flow.sessionRevision !== sessionRevision
       // A browser without protected storage has no session to restore.
@@ -105,6 +132,8 @@ export class Navigation {
   /** What follows a sign-in or a restored session. */
   login = async () => {
     const { models, resume, runner, state, t, works } = this.app
+    // An earlier check has failed, and now somebody else has signed in.
+    if (this.#unconfirmed && this.#unconfirmed !== models.flow.owner) this.#resetAll()
     state.showLogin = false
     // The sheets that made way for the sign-in come back beneath the one that greets a new user.
     await nextTick()
@@ -113,6 +142,7 @@ export class Navigation {
     state.notice = models.flow.storageError ? t('securePersistenceFailed') : ''
     resume.restore()
     if (models.flow.recoveryError) state.notice = runner.errorText(models.flow.recoveryError)
+    if (state.awaited) this.#earlyTap()
     await works.loadHome()
     await runner.background(async () => this.app.page.signedIn?.())
     runner.schedule()
@@ -157,6 +187,7 @@ export class Navigation {
     if (state.page !== page) this.app.page.leave?.()
     audition.stopAudio()
     state.notice = ''
+    if (this.#confirming) this.#unconfirmed = this.app.models.flow.owner
     this.returned = way === 'back'
     state.page = page
     this.app.page.enter?.(way)
@@ -183,6 +214,7 @@ export class Navigation {
     Object.assign(state, sessionState())
     audition.stopAudio()
     this.#stack = []
+    this.#unconfirmed = 0
     state.page = 'home'
     runner.stop()
   }

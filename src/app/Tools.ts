@@ -14,6 +14,9 @@ const TOOL_PAGE: Record<string, PageName> = {
   avatar: 'avatar',
 }
 
+/** Pages that first take up what an earlier run has left unfinished. */
+const WORKBENCH: PageName[] = ['create', 'speech']
+
 const pageOf = (tool: ToolEntry) => TOOL_PAGE[tool.key] ?? 'create'
 
 const SINGLE_MATERIAL = ['image', 'avatar', 'clone', 'voice']
@@ -22,6 +25,7 @@ const SINGLE_MATERIAL = ['image', 'avatar', 'clone', 'voice']
 export class Tools extends Feature {
   openTool = async (tool: ToolEntry) => {
     const { models, resume, state } = this.app
+    if (this.waits(tool, () => this.openTool(tool))) return
     state.toolsOpen = false
     if (models.batch.busy) return
     if (models.batch.pending) return resume.showPending()
@@ -32,7 +36,7 @@ export class Tools extends Feature {
   useAssets = async (assets: AssetRecord[], tool: ToolEntry) => {
     const { runner, state, t } = this.app
     const [first] = assets
-    if (!first) return
+    if (!first || this.waits(tool, () => this.useAssets(assets, tool))) return
     const takesSound = tool.key === 'lip' && first.kind === 'audio'
     if (assets.length > 1 && (SINGLE_MATERIAL.includes(tool.key) || takesSound)) {
       state.notice = t('singleMaterialRequired')
@@ -45,6 +49,11 @@ export class Tools extends Feature {
     const open = state.page === pageOf(tool) && !state.showLogin
     if (open && useAssets) await runner.runAction(() => useAssets(assets, tool))
     await opened
+  }
+
+  /** Only the saved session tells what is unfinished, so a tap that comes before it may have to wait. */
+  waits(tool: ToolEntry, tap: () => unknown) {
+    return WORKBENCH.includes(pageOf(tool)) && this.app.navigation.waits(tool.key, tap)
   }
 
   /** Makes room for a new task; false while one is at work or the last submission has to be looked up first. */

@@ -21,6 +21,8 @@ export function sessionState() {
   return {
     legalKind: '' as '' | LegalKind,
     toolsOpen: false,
+    /** The control whose tap waits for the saved session, as it shows: "account" or the key of a tool. */
+    awaited: '',
     submitConfirm: false,
     /** A confirmed task is on its way, from the last checks to the task's id. */
     submitting: false,

@@ -66,6 +66,7 @@ export class SpeechTool extends Feature {
 
   useVoice = async (voice: VoiceRecord) => {
     const { models, state, tools } = this.app
+    if (tools.waits(TOOL, () => this.useVoice(voice))) return
     const opened = tools.openTool(TOOL)
     // The voice takes its place at the tap: what is chosen while the tool loads is newer.
     const open = state.page === 'speech' && !state.showLogin && !models.speech.locked

@@ -25,6 +25,10 @@ export function followPhone(app: AppController) {
   const options = { signal: events.signal }
 
   dropStrayTaps(options)
+  // Whatever is done next takes the place of a tap that still waits.
+  for (const event of ['click', 'keydown', 'popstate']) {
+    addEventListener(event, () => (app.state.awaited = ''), { ...options, capture: true })
+  }
   addEventListener('resize', measure, options)
   const showOrHide = () => {
     if (document.hidden) {
