@@ -119,10 +119,12 @@ test('the second half of a double tap neither stops what was sent nor leaves wha
   await app.tap('智能体')
   const finger = await Finger.on(page)
   await page.getByRole('textbox').fill('生成一张海报')
-  await finger.doubleTap(
-    page.getByRole('button', { name: '发送' }),
-    page.getByRole('button', { name: '停止接收' }),
-  )
+  const send = page.getByRole('button', { name: '发送' })
+  // What a keyboard leaves of the window.
+  await page.setViewportSize({ ...SMALL_PHONE, height: 340 })
+  await expect(send).toBeInViewport({ ratio: 1 })
+  await page.setViewportSize(SMALL_PHONE)
+  await finger.doubleTap(send, page.getByRole('button', { name: '停止接收' }))
   await app.tap('确认并执行')
   await finger.doubleTap(app.inSheet('确认'))
   await expect(page.getByRole('button', { name: '查看任务' }).first()).toBeVisible()
