@@ -1,3 +1,4 @@
+import { appLocale, lookupText } from '@/i18n/texts'
 import { keepMedia } from './mediaFiles'
 import { PHONE_DENIED, platformError } from './request'
 import type { PickedMedia, RecordingHandle } from './types'
@@ -36,7 +37,7 @@ async function record(end: AbortController, ended: Promise<void>, onStart: () =>
   let length = 0
   try {
     context = openContext()
-    await context.audioWorklet.addModule(WORKLET).catch(unavailable)
+    await context.audioWorklet.addModule(WORKLET).catch(lineLost)
     const reader = new AudioWorkletNode(context, 'sample-reader')
     reader.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) => {
       blocks.push(data)
@@ -84,6 +85,11 @@ function openContext() {
   } catch (error) {
     return unavailable(error)
   }
+}
+
+/** The recorder itself is fetched with the first recording. */
+function lineLost(cause: unknown): never {
+  throw new Error(lookupText('authConnectionFailed', appLocale.value), { cause })
 }
 
 function unavailable(cause: unknown): never {
