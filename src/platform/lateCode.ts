@@ -1,6 +1,8 @@
 import { appLocale, localizedMessage, lookupText } from '@/i18n/texts'
 import { confirmQuestion } from './dialogs'
-import { transportFailure } from './request'
+
+/** A line that answers later than this counts as none. */
+const LINE_ANSWERS_MS = 10_000
 
 /** Fetches each piece of late code, and tells whether it is there. */
 export const lateLoads: (() => Promise<boolean>)[] = []
@@ -11,19 +13,23 @@ export function lateCode<T>(load: () => Promise<T>) {
   return () =>
     load()
       .catch(load)
-      .catch((error: unknown) => {
-        void offerReload()
-        throw new Error(transportFailure(error))
+      .catch(async () => {
+        throw new Error(lookupText(await offerReload(), appLocale.value))
       })
 }
 
-/** Firefox never asks again for code that it has missed, and a new release may have taken it away. */
+/**
+ * Firefox never asks again for code that it has missed, and a new release may have taken it away. Gives the key of the text
+ * that says what is wrong: without a line it is only that.
+ */
 export async function offerReload() {
-  if ((await lineStands()) && (await confirmReload())) location.reload()
+  if (!(await lineStands())) return 'authConnectionFailed'
+  void confirmReload().then((agreed) => agreed && location.reload())
+  return 'reloadTitle'
 }
 
 export const lineStands = () =>
-  fetch('/', { method: 'HEAD', cache: 'no-store' }).then(
+  fetch('/', { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(LINE_ANSWERS_MS) }).then(
     ({ ok }) => ok,
     () => false,
   )

@@ -44,28 +44,29 @@ export async function fetchScreens() {
 
 function lazy<T extends Component>(loader: Loader<T>, Waiting: Component) {
   const code = shallowRef<T>()
-  const failed = shallowRef(false)
+  /** The key of the text that says why the code is missing. */
+  const failed = shallowRef('')
 
   async function load() {
     try {
       code.value ??= (await loader()).default
       fetched.add(screen)
     } catch {
-      failed.value = true
+      failed.value ||= 'authConnectionFailed'
     }
     return Boolean(code.value)
   }
 
   async function retry() {
-    failed.value = false
-    if (!(await load()) && !(await load())) await offerReload()
+    failed.value = ''
+    if (!(await load()) && !(await load())) failed.value = await offerReload()
   }
 
   const screen = defineComponent(() => {
     const late = shallowRef(false)
     const timer = setTimeout(() => (late.value = true), WAITING_DELAY_MS)
     onBeforeUnmount(() => clearTimeout(timer))
-    failed.value = false
+    failed.value = ''
     if (!code.value) void load()
     return () => {
       if (code.value) return h(code.value)
