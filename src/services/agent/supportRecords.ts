@@ -7,6 +7,9 @@ export interface SupportSession {
   contactPhone?: string | null
 }
 
+/** The sender of the notice that a person has joined the chat. */
+export const AGENT_JOINED = 'system:agent-joined'
+
 export interface SupportMessage {
   /** Rises with the transcript. */
   id: number
