@@ -6,7 +6,7 @@ export type MediaPlugin = typeof Engine
 
 const NEEDED = ['VideoDecoder', 'VideoEncoder', 'AudioDecoder', 'OffscreenCanvas', 'AudioContext']
 
-/** The editor's operations over the media plug-in, which is fetched when the first of them needs it. */
+/** The editor's operations over the media plug-in, which is fetched late. */
 export function editorBridge(load: () => Promise<MediaPlugin>): NativeEditorBridge {
   // Whoever holds a session id or an output has waited for it.
   let loaded: MediaPlugin | undefined

@@ -24,7 +24,7 @@ export const lazySheet = <T extends Component>(loader: Loader<T>) => lazy(loader
 /** The screen's own code is there, so it shows itself. */
 export const isFetched = (screen: Component) => fetched.has(screen)
 
-/** Fetches every screen, every sheet and late code, one after the other, and the tools' pictures: all works without a line. */
+/** Fetches every screen, every sheet and late code, one after the other, and the tools' pictures: all opens without a line. */
 export async function fetchScreens() {
   pictures.push(...TOOL_CATALOG.map(({ key }) => Object.assign(new Image(), { src: toolPicture(key) })))
   const missing = [...loads, ...lateLoads]
