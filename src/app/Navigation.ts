@@ -133,7 +133,10 @@ export class Navigation {
   login = async () => {
     const { models, resume, runner, state, t, works } = this.app
     // An earlier check has failed, and now somebody else has signed in.
-    if (this.#unconfirmed && this.#unconfirmed !== models.flow.owner) this.#resetAll()
+    if (this.#unconfirmed && this.#unconfirmed !== models.flow.owner) {
+      this.#resetAll()
+      models.fillForm()
+    }
     state.showLogin = false
     // The sheets that made way for the sign-in come back beneath the one that greets a new user.
     await nextTick()

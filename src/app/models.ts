@@ -75,6 +75,6 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
       }
     },
   )
-  keepForm({ flow, ...features })
-  return { guard, flow, ...features, features: Object.values(features) }
+  const fillForm = keepForm({ flow, ...features })
+  return { guard, flow, fillForm, ...features, features: Object.values(features) }
 }

@@ -15,7 +15,7 @@ interface Models {
   taskForm: TaskForm
 }
 
-/** What is chosen for a video stands in its record, so that neither comes back without the other. */
+/** What is chosen for a video stands in its record, so that neither comes back without the other. Gives what fills the form. */
 export function keepForm({ batch, flow, personSwap, taskForm }: Models) {
   const rest = { choices: undefined, portraitAgreed: undefined, tool: undefined }
   const chosen = () => JSON.stringify(Object.assign({ assets: batch.assets }, taskForm, rest))
@@ -28,16 +28,15 @@ export function keepForm({ batch, flow, personSwap, taskForm }: Models) {
       flow.note()
     },
   )
-  watch(
-    () => flow.recovery,
-    (record) => {
-      if (flow.video || !record?.assetId || !record.form) return
-      const { assets, lipAudio, portrait, voice, ...options } = record.form as KeptForm
-      taskForm.clear()
-      Object.assign(taskForm, options)
-      if (taskForm.faceMode !== 'face') personSwap.mode = taskForm.faceMode
-      batch.assets = assets
-    },
-    { flush: 'sync' },
-  )
+  const fill = () => {
+    const { recovery, video } = flow
+    if (video || !recovery?.assetId || !recovery.form) return
+    const { assets, lipAudio, portrait, voice, ...options } = recovery.form as KeptForm
+    taskForm.clear()
+    Object.assign(taskForm, options)
+    if (taskForm.faceMode !== 'face') personSwap.mode = taskForm.faceMode
+    batch.assets = assets
+  }
+  watch(() => flow.recovery, fill, { flush: 'sync' })
+  return fill
 }
