@@ -247,6 +247,7 @@ test('a run waits for the pick; another pick later leaves the next step out of d
   await untilStill(canvas, user)
   await canvas.selectImages(nodeOf(canvas, 'concepts').id, [0])
   expect(dataOf(canvas, 'motion')).toMatchObject({ state: 'SUCCESS', stale: true })
+  expect(canRefresh(canvas, 'motion')).toBe(true)
 
   canvas.nodes[0]!.position.x += 50
   expect(canvas.historical).toBe(false)
@@ -256,6 +257,12 @@ test('a run waits for the pick; another pick later leaves the next step out of d
   expect(dataOf(canvas, 'motion').mediaUrl).toBeUndefined()
   await canvas.showMaterials()
   expect(dataOf(canvas, 'motion').mediaUrl).toBeTruthy()
+
+  // Made again from the same image, it would be no newer.
+  setParam(canvas, 'concepts', { prompt: 'ink' })
+  await run(canvas, user, canvas.preparePartial('motion', 'NODE_ONLY'))
+  await canvas.refreshRuns()
+  expect([isOutdated(canvas, 'motion'), canRefresh(canvas, 'motion')]).toEqual([true, false])
 })
 
 test('a run that is refused for a deleted voice or asset names its node', async () => {

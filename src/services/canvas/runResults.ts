@@ -30,18 +30,20 @@ export const isOutdated = ({ run, materials }: CanvasModel, key: string) =>
     ({ nodeKey, runId, stale }) => stale && nodeKey === key && String(runId) === String(run?.id),
   )
 
-/** Made again, an outdated result would differ: the steps before it are up to date, and one has another output or pick. */
+/**
+ * Made again, an outdated result would differ: the steps before it are up to date, and one has another output or pick. Where
+ * the run only reuses that one, a pick can't be told from a changed setting, which its output doesn't show yet.
+ */
 export function canRefresh({ edges, materials, currentItem, historical }: CanvasModel, key: string) {
   const before = materials.nodes.filter(({ nodeKey }) =>
     edges.some(({ source, target }) => source === nodeKey && target === key),
   )
-  const taskOf = (step: string) => currentItem?.nodes.find(({ nodeKey }) => nodeKey === step)?.taskId
   return (
     before.every(({ state, stale }) => state === 'SUCCESS' && !stale) &&
-    before.some(
-      ({ nodeKey, taskId, images }) =>
-        taskId !== taskOf(nodeKey) || (!historical && (images?.length ?? 0) > 1),
-    )
+    before.some(({ nodeKey, taskId, images }) => {
+      const shown = currentItem?.nodes.find((node) => node.nodeKey === nodeKey)
+      return taskId !== shown?.taskId || (!historical && !shown?.reused && (images?.length ?? 0) > 1)
+    })
   )
 }
 
