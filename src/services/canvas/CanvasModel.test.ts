@@ -229,6 +229,10 @@ test('an outdated step is made again from the latest outputs, in the language of
   user.service.clock(0)
   await canvas.confirmRun()
   expect([canvas.currentItem!.destLang, outdated()]).toEqual(['ja', []])
+  const { id } = canvas.run!
+  await canvas.loadRun(first)
+  expect(outdated(canRefresh)).toEqual([])
+  await canvas.loadRun(id)
   await untilStill(canvas, user)
   await canvas.refreshRuns()
   expect(canvas.materials.nodes.map(({ stale }) => stale)).toEqual([false, false, false, false])

@@ -34,11 +34,13 @@ export const isOutdated = ({ run, materials }: CanvasModel, key: string) =>
  * Made again, an outdated result would differ: the steps before it are up to date, and one has another output or pick. Where
  * the run only reuses that one, a pick can't be told from a changed setting, which its output doesn't show yet.
  */
-export function canRefresh({ edges, materials, currentItem, historical }: CanvasModel, key: string) {
+export function canRefresh({ edges, materials, currentItem, historical, runs }: CanvasModel, key: string) {
   const before = materials.nodes.filter(({ nodeKey }) =>
     edges.some(({ source, target }) => source === nodeKey && target === key),
   )
   return (
+    // A run that goes on may be about to make it.
+    !runs.some(({ status }) => isRunActive(status)) &&
     before.every(({ state, stale }) => state === 'SUCCESS' && !stale) &&
     before.some(({ nodeKey, taskId, images }) => {
       const shown = currentItem?.nodes.find((node) => node.nodeKey === nodeKey)
