@@ -228,6 +228,14 @@ test('a reload shows the open press with its settings; what a second tab finishe
   const second = await opened(app, 'generate')
   expect(second).toMatchObject({ unconfirmed: true, model: 'minimax_h3', duration: 8, count: 3 })
   expect(second.payload()).toEqual(first.payload())
+
+  // Settled before its reference could be had, it leaves that in the form all the same.
+  const third = (await reloadedApp(user.phone)).models.generation
+  user.service.fault({ method: 'GET', path: '/asset/*', effect: 'never-arrives' })
+  const loading = third.load()
+  await third.sendPending()
+  await loading
+  expect(third.firstFrame).toEqual(first.firstFrame)
   await second.sendPending()
   await first.sendPending()
   expect(user.sent(VIDEO_PATH)).toBe(3)

@@ -44,7 +44,7 @@ import type {
 } from './records'
 import { checkFrames, checkMixedReferences, maxReferences } from './referenceRules'
 import { addReferences, uploadReferences } from './references'
-import { pendingReferences, refillFromPending, reuse } from './refillForm'
+import { refillFromPending, refillReferences, reuse } from './refillForm'
 
 /** Image or video generation, one kind at a time: the catalogue, the form, its submission and the history. */
 export class GenerationStore extends PaidQueue<GenerationOrder> implements GenerationForm {
@@ -214,10 +214,10 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
     // What can be shown without the catalogue is there also when it can't be loaded.
     refillFromPending(this)
     await readLatest(this, this.#latestLoad, async (current) => {
-      const [catalogue, references] = await Promise.all([this.#catalogue(), pendingReferences(this)])
+      const [catalogue] = await Promise.all([this.#catalogue(), this.pending && refillReferences(this)])
       if (!current()) return
       takeCatalogue(this, catalogue)
-      refillFromPending(this, references)
+      refillFromPending(this)
       await this.loadHistory()
     })
   }
@@ -247,7 +247,11 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
     const { accepted, items, kind } = this
     const missing = this.pending ? 0 : items.length - accepted.length
     if (missing && kind === 'video') this.count = missing
-    await Promise.all([missing && this.#refreshRates(), accepted.length && this.generated.load(kind, 1)])
+    await Promise.all([
+      missing && this.#refreshRates(),
+      accepted.length && this.generated.load(kind, 1),
+      refillReferences(this),
+    ])
   }
 
   async deleteHistory({ taskId }: GenerationRecord) {

@@ -13,19 +13,20 @@ function assetIdsOf(task: PastTask) {
   return [...new Set(ids)].filter(isId)
 }
 
-/** Shows in the form what an unconfirmed submission asked for, with its references as far as they are there. */
-export function refillFromPending(form: GenerationStore, references?: AssetRecord[]) {
+/** Shows in the form what an unconfirmed submission asked for, but for its references. */
+export function refillFromPending(form: GenerationStore) {
   const { items = [] } = form.pending ?? {}
   const task = items[0]?.task
-  if (typeof task?.prompt !== 'string') return
-  refill(form, task, items.length)
-  if (references) void takeReferences(form, task, references)
+  if (typeof task?.prompt === 'string') refill(form, task, items.length)
 }
 
-/** The references of an unconfirmed submission, which the form needs once it is given up or refused. */
-export function pendingReferences({ library, pending }: GenerationStore) {
-  const task = pending?.items[0]?.task
-  return task && fetchReferences(library, task).catch(() => undefined)
+/** Brings the references of a submission back too, as long as it locks the form, which needs them once it is settled. */
+export async function refillReferences(form: GenerationStore) {
+  const task = form.items[0]?.task
+  if (!task || String(assetIdsOf(form.payload())) === String(assetIdsOf(task))) return
+  const current = form.follow()
+  const found = await fetchReferences(form.library, task).catch(() => undefined)
+  if (found && current() && (form.busy || form.pending)) void takeReferences(form, task, found)
 }
 
 /**
