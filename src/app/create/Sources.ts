@@ -111,6 +111,7 @@ export class Sources extends Feature {
         this.app.places.ask(chosen),
       ])
       const found = await details.catch((error: unknown) => {
+        if (!current()) return
         // Something of it has left the library, and nothing was sent for it.
         if (!flow.video && !this.locked && isRefusal(error)) return this.startOver()
         // All but a swap can be priced without the library's description of a new video.

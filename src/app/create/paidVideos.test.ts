@@ -183,6 +183,18 @@ test.each(['on its way', 'deleted'])(
   },
 )
 
+test('a video that is chosen while a deleted one is looked up stays', async () => {
+  const user = await signedInApp()
+  const [chosen, deleted] = await importVideos(user, 2)
+  await user.app.tools.useAssets([deleted!], toolOf('erase'))
+  await user.app.models.collections.deleteAssets([deleted!.id])
+  const app = await reloadedApp(user.phone)
+  const limits = { method: 'GET', path: '/user/right/video/param/limit' }
+  user.service.fault({ ...limits, effect: 'delay', ms: 50, times: 2 })
+  await app.tools.useAssets([chosen!], toolOf('erase'))
+  expect(app.models.flow.video?.name).toBe(chosen!.name)
+})
+
 test.each([1, 2])(
   'a given-up translation of %i videos that arrives late does not stand in for one into another language',
   async (count) => {
