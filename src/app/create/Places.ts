@@ -29,21 +29,17 @@ export class Places extends Feature {
     if (current()) taskForm.voice = voices.find((item) => speaksLanguage(item, destLang))
   }
 
-  /** Asks the library for what went with the videos before the app was closed. */
-  async ask({ lipAudio, portrait, voice }: Partial<TaskForm>): Promise<Partial<TaskForm>> {
+  /** Fails when something that went with the videos before the app was closed has left the library. Gives the portrait. */
+  async ask({ lipAudio, portrait, voice }: Partial<TaskForm>) {
     const { library } = this.app.models
-    const [sound, speaker, urls] = await Promise.all([
-      lipAudio && library.asset(lipAudio.id),
-      voice && library.voice(voice.id),
+    const [urls] = await Promise.all([
       library.mediaUrls(portrait ? [portrait.fileId] : []),
       portrait?.assetId && library.asset(portrait.assetId),
+      lipAudio && library.asset(lipAudio.id),
+      voice && library.voice(voice.id),
     ])
     const path = urls[String(portrait?.fileId)]
-    return {
-      lipAudio: sound ?? lipAudio,
-      voice: speaker ?? voice,
-      portrait: path ? { ...portrait!, path } : undefined,
-    }
+    return path ? { ...portrait!, path } : undefined
   }
 
   pickImage = () =>

@@ -113,17 +113,18 @@ export class Sources extends Feature {
       const found = await details.catch((error: unknown) => {
         if (!current()) return
         // Something of it has left the library, and nothing was sent for it.
-        if (!flow.video && !this.locked && isRefusal(error)) return this.startOver()
+        if (!flow.video && !this.locked && isRefusal(error)) {
+          taskForm.lipAudio = taskForm.voice = undefined
+          return this.startOver()
+        }
         // All but a swap can be priced without the library's description of a new video.
         if (!flow.video || taskForm.isGenerated) throw error
       })
       if (!found || !current()) return
-      const [assets, { lipAudio, portrait, voice }] = found
+      const [assets, portrait] = found
       batch.assets = assets
-      // What was chosen meanwhile is newer.
-      taskForm.lipAudio ??= lipAudio
+      // One that was chosen meanwhile is newer.
       taskForm.portrait ??= portrait
-      taskForm.voice ??= voice
     }
     flow.reuseAsset(batch.assets.find(({ id }) => id === assetId)!)
     void this.#loadAddress().catch(() => {})

@@ -31,7 +31,8 @@ export function keepForm({ batch, flow, personSwap, taskForm }: Models) {
   const fill = () => {
     const { recovery, video } = flow
     if (video || !recovery?.assetId || !recovery.form) return
-    const { assets, lipAudio, portrait, voice, ...options } = recovery.form as KeptForm
+    // The portrait's picture has to be asked for.
+    const { assets, portrait, ...options } = recovery.form as KeptForm
     taskForm.clear()
     Object.assign(taskForm, options)
     if (taskForm.faceMode !== 'face') personSwap.mode = taskForm.faceMode

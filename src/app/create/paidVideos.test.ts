@@ -195,6 +195,18 @@ test('a video that is chosen while a deleted one is looked up stays', async () =
   expect(app.models.flow.video?.name).toBe(chosen!.name)
 })
 
+test('the rest of a batch that is given up right after a reload keeps its sound', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  await app.tools.useAssets(await importVideos(user, 2), toolOf('lip'))
+  await app.places.selectLipAudio([service.addAsset(PHONE_NUMBER, { name: 'voice.wav' })])
+  service.fault({ method: 'POST', path: '/task/submissions', effect: 'never-arrives', skip: 1 })
+  await app.quotes.confirmSubmit()
+  const { models, resume } = await reloadedApp(user.phone)
+  await resume.giveUpBatch()
+  expect([models.flow.video?.name, models.taskForm.lipAudio?.name]).toEqual(['1.mp4', 'voice.wav'])
+})
+
 test.each([1, 2])(
   'a given-up translation of %i videos that arrives late does not stand in for one into another language',
   async (count) => {
