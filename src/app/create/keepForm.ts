@@ -24,7 +24,11 @@ export function keepForm({ batch, flow, personSwap, taskForm }: Models) {
     [() => flow.recovery, () => flow.video && !taskForm.choices.waiting && chosen()],
     ([record, form]) => {
       if (!record || !flow.video) return
-      record.form = form ? (JSON.parse(form) as KeptForm) : null
+      // Where the phone has no room for the new form, the old one must not come back either.
+      record.form = null
+      flow.note()
+      if (!form) return
+      record.form = JSON.parse(form) as KeptForm
       flow.note()
     },
   )

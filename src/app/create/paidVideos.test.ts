@@ -163,14 +163,21 @@ test.each([
   }
 })
 
-test.each(['on its way', 'deleted'])(
+test.each(['on its way', 'deleted', 'more than the phone has room for'])(
   'a video does not come back without its sound, which is %s',
   async (fate) => {
     const user = await signedInApp()
     const { collections, mediaImport, taskForm } = user.app.models
     await WAYS.lip(user)
     if (fate === 'deleted') await collections.deleteAssets([taskForm.lipAudio!.id])
-    else {
+    else if (fate !== 'on its way') {
+      const { items } = user.phone
+      items.set = (key, text) => {
+        if (text.includes('longer')) throw new Error('QuotaExceededError')
+        return Map.prototype.set.call(items, key, text)
+      }
+      await user.app.places.selectLipAudio([{ ...taskForm.lipAudio!, name: 'longer.mp3' }])
+    } else {
       user.service.fault({ method: 'POST', path: '/file/app-upload/*/complete', effect: 'delay', ms: 200 })
       user.phone.pick({ name: 'newer.mp3' })
       void user.app.places.uploadLipAudio()
