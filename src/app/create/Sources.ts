@@ -104,7 +104,9 @@ export class Sources extends Feature {
     if (!assetId || taskId) return
     if (!flow.video && !form) return this.locked ? undefined : this.startOver()
     if (!flow.video || !batch.assets.some(({ id }) => id === assetId)) {
-      const chosen = flow.video ? { assets: [] } : (form as KeptForm)
+      // The sound and the voice may have been changed or deleted since.
+      const { lipAudio, voice } = taskForm
+      const chosen: KeptForm = flow.video ? { assets: [] } : { ...(form as KeptForm), lipAudio, voice }
       const ids = new Set([assetId, ...chosen.assets.map(({ id }) => id)])
       const details = Promise.all([
         Promise.all([...ids].map((id) => library.asset(id))),

@@ -190,6 +190,15 @@ test.each(['on its way', 'deleted', 'more than the phone has room for'])(
   },
 )
 
+test('a voice that is deleted right after a reload leaves the rest of the form', async () => {
+  const user = await signedInApp()
+  await WAYS.batch(user)
+  const { models, voiceLibrary } = await reloadedApp(user.phone)
+  user.service.fault({ method: 'GET', path: '/timbre/selection/detail', effect: 'refuse' })
+  await voiceLibrary.forget(user.app.models.taskForm.voice!)
+  expect([models.flow.video?.name, models.batch.assets.length]).toEqual(['0.mp4', 3])
+})
+
 test('a video that is chosen while a deleted one is looked up stays', async () => {
   const user = await signedInApp()
   const [chosen, deleted] = await importVideos(user, 2)
