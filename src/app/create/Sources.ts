@@ -102,6 +102,7 @@ export class Sources extends Feature {
     const { batch, flow, library, taskForm } = this.app.models
     const { assetId = 0, form, taskId } = flow.recovery ?? {}
     if (!assetId || taskId) return
+    // Its videos don't come back without what was chosen for them.
     if (!flow.video && !form) return this.locked ? undefined : this.startOver()
     if (!flow.video || !batch.assets.some(({ id }) => id === assetId)) {
       // The sound and the voice may have been changed or deleted since.
