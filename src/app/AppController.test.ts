@@ -221,7 +221,7 @@ test.each([
 ] as const)(
   'a tool tapped while the saved session is checked opens with it, and the next person finds nothing: %j',
   async (trouble, page) => {
-    const { phone, service } = await signedInApp()
+    const { phone, service, sent } = await signedInApp()
     const app = new AppController(phone)
     const { agent, flow } = app.models
     if (trouble) service.fault({ method: 'GET', path: '/user/getUserInfo', ...trouble })
@@ -238,6 +238,8 @@ test.each([
     }
     await app.navigation.show()
     expect(app.state).toMatchObject({ page, awaited: '' })
+    // A page that loads again would take the form from under the typing hand.
+    expect(sent('/project/list')).toBe(flow.owner ? 1 : 0)
 
     if (flow.owner) return
     const next = '13900139000'

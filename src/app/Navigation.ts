@@ -22,6 +22,8 @@ export class Navigation {
   #earlyTap = (): unknown => undefined
   /** Whose pages were opened before their saved session was confirmed. */
   #unconfirmed = 0
+  /** The page shown was opened without a session, so it has to load once there is one. */
+  #openedByGuest = false
 
   constructor(private readonly app: AppController) {}
 
@@ -108,6 +110,7 @@ export class Navigation {
       await models.purchase.refresh()
     } catch (error) {
       state.awaited = ''
+      this.#openedByGuest ||= !models.flow.owner
       // Whoever signed out needn't hear of it, and an expired session has already said so.
       const ended = models.flow.sessionRevision !== sessionRevision
       // A browser without protected storage has no session to restore.
@@ -145,9 +148,10 @@ export class Navigation {
     state.notice = models.flow.storageError ? t('securePersistenceFailed') : ''
     resume.restore()
     if (models.flow.recoveryError) state.notice = runner.errorText(models.flow.recoveryError)
+    const guestPage = this.#openedByGuest && this.app.page
     if (state.awaited) this.#earlyTap()
     await works.loadHome()
-    await runner.background(async () => this.app.page.signedIn?.())
+    if (guestPage === this.app.page) await runner.background(async () => guestPage.signedIn?.())
     runner.schedule()
   }
 
@@ -191,6 +195,7 @@ export class Navigation {
     audition.stopAudio()
     state.notice = ''
     if (this.#confirming) this.#unconfirmed = this.app.models.flow.owner
+    this.#openedByGuest = !this.app.models.flow.owner
     this.returned = way === 'back'
     state.page = page
     this.app.page.enter?.(way)
