@@ -20,8 +20,6 @@ export class Navigation {
   returned = false
   #stack: StackEntry[] = []
   #earlyTap = (): unknown => undefined
-  /** Whose pages were opened before their saved session was confirmed. */
-  #unconfirmed = 0
   /** The page shown was opened without a session, so it has to load once there is one. */
   #openedByGuest = false
 
@@ -135,8 +133,9 @@ export class Navigation {
   /** What follows a sign-in or a restored session. */
   login = async () => {
     const { models, resume, runner, state, t, works } = this.app
-    // An earlier check has failed, and now somebody else has signed in.
-    if (this.#unconfirmed && this.#unconfirmed !== models.flow.owner) {
+    const { owner, savedOwner } = models.flow
+    // The check of the saved session has failed, and now somebody else has signed in.
+    if (savedOwner && savedOwner !== owner) {
       this.#resetAll()
       models.fillForm()
     }
@@ -194,7 +193,6 @@ export class Navigation {
     if (state.page !== page) this.app.page.leave?.()
     audition.stopAudio()
     state.notice = ''
-    if (this.#confirming) this.#unconfirmed = this.app.models.flow.owner
     this.#openedByGuest = !this.app.models.flow.owner
     this.returned = way === 'back'
     state.page = page
@@ -222,7 +220,7 @@ export class Navigation {
     Object.assign(state, sessionState())
     audition.stopAudio()
     this.#stack = []
-    this.#unconfirmed = 0
+    models.flow.savedOwner = 0
     state.page = 'home'
     runner.stop()
   }

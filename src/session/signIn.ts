@@ -19,7 +19,7 @@ export async function restoreSession(flow: SessionFlow) {
       const saved = await vault.load()
       if (ended()) return false
       if (saved) {
-        Object.assign(flow, saved)
+        Object.assign(flow, saved, { savedOwner: saved.owner })
         if ((await userId(flow)) !== saved.owner) {
           await flow.clearSession()
           throw new Error('SESSION_CHANGED')
