@@ -1,5 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { dubPendingRows, targetTexts, testEditor } from '@/testing/testEditor'
+import type { EditorSession } from '../EditorSession'
+
+type Edit = (editor: EditorSession) => void
 
 async function twoTabs(sample: Parameters<typeof testEditor>[0]) {
   const user = await testEditor(sample)
@@ -98,6 +101,28 @@ test('a split keeps its dub when fields that the row lacked are null by now', as
   const later = await reopened()
   later.restoreDraft()
   expect([targetTexts(later), later.pendingAudioIndices]).toEqual([targetTexts(editor), []])
+})
+
+const VOICE = { id: '1007', supportedLanguages: ['en'] }
+
+test.each<[string, Edit, Edit, number[]]>([
+  [
+    'in the voice that both tabs chose, only what was typed',
+    (first) => {
+      first.voice(0, VOICE)
+      first.text(0, 'target', 'Mine.')
+    },
+    (second) => second.voice(0, VOICE),
+    [0],
+  ],
+])('after a restored draft is due for dubbing: %s', async (_, mine, theirs, due) => {
+  const { first, second, reopened } = await twoTabs({ rows: 4 })
+  mine(first)
+  theirs(second)
+  await dubPendingRows(second)
+  const later = await reopened()
+  later.restoreDraft()
+  expect(later.pendingAudioIndices).toEqual(due)
 })
 
 test('the drafts of two tabs both outlast a reload', async () => {

@@ -111,7 +111,7 @@ function retype(project: EditorProject, index: number, before: SubtitleRow, afte
     Object.assign(row, { timbre, timbreName, timbreNameEn, ttsText: '' })
   }
   // Its voice may say words that the draft has deleted.
-  if (before.ttsText && !after.ttsText) row.ttsText = ''
+  if (timbre === before.timbre && before.ttsText && !after.ttsText) row.ttsText = ''
   for (const side of ['original', 'target'] as const) {
     const [old, typed, present] = [before[`${side}Text`], after[`${side}Text`], row[`${side}Text`]]
     if (typed === old) continue
