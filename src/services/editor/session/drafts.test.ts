@@ -115,6 +115,13 @@ test.each<[string, Edit, Edit, number[]]>([
     (second) => second.voice(0, VOICE),
     [0],
   ],
+  [
+    'what was split from a deleted row',
+    (first) => first.deleteRow(1),
+    (second) => second.split(1, 'Today, '.length),
+    [1],
+  ],
+  ['what was merged with a deleted row', (first) => first.deleteRow(1), (second) => second.merge(0), [0]],
 ])('after a restored draft is due for dubbing: %s', async (_, mine, theirs, due) => {
   const { first, second, reopened } = await twoTabs({ rows: 4 })
   mine(first)

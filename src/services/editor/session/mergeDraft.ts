@@ -1,4 +1,5 @@
 import { deepCopy } from '@/session/jsonValues'
+import { projectRelations, trackKeysOf } from '../audio/projectRelations'
 import type { editorConfigPayload } from '../editorConfigPayload'
 import type { AudioBlocks, EditorProject, SubtitleRow, TextOverlay } from '../project'
 import { rowsById } from '../projectValues'
@@ -8,6 +9,8 @@ import type { EditorDraft } from './editorDraft'
 import { taskChoices } from './projectVersions'
 import { sameContent } from './sameContent'
 
+type Dubbing = Pick<EditorProject, 'rows' | 'tracks'>
+
 /**
  * Makes a draft's edits again in a project that has changed since. What the draft did not touch stays as it is now;
  * where both changed the same thing, the draft wins.
@@ -15,8 +18,10 @@ import { sameContent } from './sameContent'
 export function mergeDraft(project: EditorProject, draft: EditorDraft) {
   const base: ReturnType<typeof editorConfigPayload> = JSON.parse(draft.base)
   const body = deepCopy(draft.body)
-  mergeRows(project, JSON.parse(base.subtitleInfo), body.rows)
-  mergeVoiceBlocks(project.tracks, JSON.parse(base.destTrackInfo), body.tracks)
+  const before = { rows: JSON.parse(base.subtitleInfo), tracks: JSON.parse(base.destTrackInfo) }
+  mergeRows(project, before.rows, body.rows)
+  askForLostVoices(project, before, body)
+  mergeVoiceBlocks(project.tracks, before.tracks, body.tracks)
   carryChanges(project.bgm, JSON.parse(base.bgmMapInfo), body.bgm)
   carryChanges(
     project.config,
@@ -51,6 +56,18 @@ function mergeVoiceBlocks(tracks: AudioBlocks, before: AudioBlocks, after: Audio
   for (const [key, block] of Object.entries(before)) {
     if (!after[key]) delete tracks[key]
     else if (tracks[key]) carryChanges(tracks[key], block, after[key])
+  }
+}
+
+/** What was split from a deleted row since, or merged with it, loses its voice as well. */
+function askForLostVoices(project: EditorProject, before: Dubbing, after: Dubbing) {
+  const kept = rowsById(after.rows)
+  const lost = [...projectRelations(before).subtitleToAudioRefIds]
+    .flatMap(([id, voices]) => (kept.has(id) ? [] : voices))
+    .filter((voice) => !after.tracks[voice])
+  const graph = projectRelations(project)
+  for (const [index, row] of project.rows.entries()) {
+    if (trackKeysOf(project, graph, index).some((voice) => lost.includes(voice))) row.ttsText = ''
   }
 }
 
