@@ -203,6 +203,16 @@ describe.each(KINDS)('a project %s', (_, sample) => {
     expect(sent('/compose-segment').map(({ body }) => Object(body).text)).toEqual(['and welcome back.'])
   })
 
+  test('asks for no new voice when a subtitle is deleted that no voice says', async () => {
+    const { editor } = await testEditor(sample)
+    editor.split(0, 'Hello, '.length)
+    editor.text(0, 'target', '')
+    await dubPendingRows(editor)
+    editor.merge(1)
+    editor.deleteRow(0)
+    expect([editor.pendingAudioIndices, editor.cueTrackKeys(0).length]).toEqual([[], 2])
+  })
+
   test('keeps speed, volume, place and background through a save', async () => {
     const { editor, reopened } = await testEditor(sample)
     editor.setCueAudio(1, 'current', 1.5, 0.4)

@@ -1,7 +1,7 @@
 import { uuid4 } from '@/platform/uuid4'
 import { clampValue } from '@/session/clampValue'
 import { deepCopy } from '@/session/jsonValues'
-import { projectRelations, trackKeysOf } from '../audio/projectRelations'
+import { pendingRows, projectRelations, trackKeysOf } from '../audio/projectRelations'
 import { resolveOriginalDisplayCues } from '../displayCues'
 import { sameOrAbsent } from '../groupSharedSources'
 import type { DisplayCue, EditorProject, SubtitleRow, TextSide } from '../project'
@@ -88,11 +88,14 @@ export function mergeRows(project: EditorProject, index: number) {
 export function deleteRow(project: EditorProject, index: number) {
   const { rows, tracks, manifest } = project
   const graph = projectRelations(project)
+  // An empty row may have a part in a voice that no longer says it.
+  const isHeard = rows[index]?.targetText.trim() || pendingRows(project, () => graph).includes(index)
   // A plan tells each sentence that a voice says. Without one, a voice is known only as a whole.
   const shownBy = rows.map((row, at) =>
     manifest ? (row.targetParts ?? []).map(({ id }) => id) : trackKeysOf(project, graph, at),
   )
   rows.splice(index, 1)
+  if (!isHeard) return
   const [deleted] = shownBy.splice(index, 1)
   for (const [key, { translationUnitIds }] of Object.entries(tracks)) {
     const said = manifest ? (translationUnitIds ?? []) : [key]
