@@ -43,6 +43,7 @@ export class Create extends Feature {
       if (!tools.freeWorkbench()) return
       const { batch, flow } = models
       const [video] = batch.assets
+      // A speech has taken its place in the record.
       if (video && !flow.recovery?.assetId) void runner.runAction(() => flow.useAsset(video))
       models.taskForm.tool = key as VideoTool
       quotes.resetQuote()

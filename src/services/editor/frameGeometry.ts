@@ -49,7 +49,7 @@ export function followFrame(original: FrameRect, before: FrameRect, after: Frame
   const fitsAbove = after.y >= h
   const fitsBelow = after.y + after.h + h <= 1
   const isAbove = fitsAbove === fitsBelow ? wasAbove : fitsAbove
-  const y = clampValue(isAbove ? after.y - gap - h : after.y + after.h + gap, 0, 1 - h)
+  const y = isAbove ? after.y - gap - h : after.y + after.h + gap
   return { x: original.x + after.x - before.x, y, w: original.w + after.w - before.w, h }
 }
 
