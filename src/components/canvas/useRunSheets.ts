@@ -37,8 +37,9 @@ export function useRunSheets(screen: CanvasScreen) {
   }
 
   async function runPartial(key: string, mode: PartialMode) {
+    const fromRun = open.run
     open.run = false
-    await screen.attempt(() => canvas.preparePartial(key, mode))
+    await screen.attempt(() => canvas.preparePartial(key, mode, fromRun))
     if (canvas.quote) screen.selectedKey = ''
   }
 

@@ -61,8 +61,8 @@ export class CanvasLaunch {
     return this.#quote(runsPath, () => ({ items: items ?? this.model.launchItems() }))
   }
 
-  preparePartial(startNodeKey: string, mode: PartialMode) {
-    return this.#quote(partialRunsPath, () => partialRunRequest(this.model, startNodeKey, mode))
+  preparePartial(startNodeKey: string, mode: PartialMode, fromRun?: boolean) {
+    return this.#quote(partialRunsPath, () => partialRunRequest(this.model, startNodeKey, mode, fromRun))
   }
 
   invalidateQuote() {

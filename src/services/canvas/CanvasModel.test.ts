@@ -214,28 +214,16 @@ test('a partial run executes and charges its own nodes, in the language of its i
   expect([user.account().tasks.length - tasks.length, balance - user.account().balance]).toEqual([2, price])
 })
 
-test('an outdated step is made again from the latest outputs, in the language of its item', async () => {
+test('a step made anew in another run leaves the next ones out of date, with nothing to refresh them from', async () => {
   const { user, canvas } = await withTemplate('videoLocalization')
-  const outdated = (offers = isOutdated) =>
-    canvas.currentItem!.nodes.flatMap(({ nodeKey }) => (offers(canvas, nodeKey) ? nodeKey : []))
-  await run(canvas, user, canvas.prepareRun(inLanguages(canvas.launchItems(), ['translate'], ['ja'])))
+  await run(canvas, user)
   const first = canvas.run!.id
   await run(canvas, user, canvas.preparePartial('translate', 'NODE_ONLY'))
   await canvas.refreshRuns()
-
   await canvas.loadRun(first)
-  expect([outdated(), outdated(canRefresh)]).toEqual([['lipSync', 'faceSwap', 'cleanup'], ['lipSync']])
-  await canvas.preparePartial('lipSync', 'WITH_DOWNSTREAM')
-  user.service.clock(0)
-  await canvas.confirmRun()
-  expect([canvas.currentItem!.destLang, outdated()]).toEqual(['ja', []])
-  const { id } = canvas.run!
-  await canvas.loadRun(first)
-  expect(outdated(canRefresh)).toEqual([])
-  await canvas.loadRun(id)
-  await untilStill(canvas, user)
-  await canvas.refreshRuns()
-  expect(canvas.materials.nodes.map(({ stale }) => stale)).toEqual([false, false, false, false])
+  const keys = canvas.currentItem!.nodes.map(({ nodeKey }) => nodeKey)
+  expect(keys.filter((key) => isOutdated(canvas, key))).toEqual(['lipSync', 'faceSwap', 'cleanup'])
+  expect(keys.filter((key) => canRefresh(canvas, key))).toEqual([])
 })
 
 test('a run waits for the pick; another pick later leaves the next step out of date', async () => {
@@ -267,6 +255,40 @@ test('a run waits for the pick; another pick later leaves the next step out of d
   await run(canvas, user, canvas.preparePartial('motion', 'NODE_ONLY'))
   await canvas.refreshRuns()
   expect([isOutdated(canvas, 'motion'), canRefresh(canvas, 'motion')]).toEqual([true, false])
+  await canvas.selectImages(nodeOf(canvas, 'concepts').id, [1])
+  expect(canRefresh(canvas, 'motion')).toBe(true)
+})
+
+test('a step is made from the picture that is shown, not from the latest one', async () => {
+  const { user, service, canvas } = await withTemplate('productPitch')
+  setParam(canvas, 'heroVisual', { imageCount: 2 })
+  const pick = async (index: number) => {
+    await canvas.selectImages(nodeOf(canvas, 'heroVisual').id, [index])
+    await untilStill(canvas, user)
+  }
+  await run(canvas, user)
+  await pick(0)
+  const { id } = canvas.run!
+  const shown = nodeOf(canvas, 'heroVisual').taskId
+  const overtake = async () => {
+    await run(canvas, user, canvas.preparePartial('heroVisual', 'NODE_ONLY'))
+    await pick(0)
+    await canvas.loadRun(id)
+  }
+
+  await overtake()
+  await pick(1)
+  expect(canRefresh(canvas, 'productVideo')).toBe(true)
+  await run(canvas, user, canvas.preparePartial('productVideo', 'WITH_DOWNSTREAM', true))
+  expect(nodeOf(canvas, 'heroVisual')).toMatchObject({ taskId: shown, selectedIndices: [1] })
+
+  await overtake()
+  setParam(canvas, 'productVideo', { prompt: 'slow' })
+  await run(canvas, user, canvas.preparePartial('productVideo', 'NODE_ONLY'))
+  expect(nodeOf(canvas, 'heroVisual').taskId).toBe(shown)
+
+  canvas.bindAssets('productImage', [service.addAsset(PHONE_NUMBER, { name: 'other.jpg' })])
+  await expect(canvas.preparePartial('heroVisual', 'NODE_ONLY', true)).rejects.toThrow('inputChanged')
 })
 
 test('a run that is refused for a deleted voice or asset names its node', async () => {

@@ -81,6 +81,8 @@ export class CanvasModel extends Model {
   runPage = 1
   itemIndex = 0
   materials = wholeMaterials()
+  /** By run node, the images that were picked before the user first picked others: the steps after it were made from them. */
+  readonly earlierPicks = new Map<RecordId, string>()
 
   readonly drafts: CanvasDrafts
   /** Whose canvas is open. */
@@ -253,6 +255,7 @@ export class CanvasModel extends Model {
     this.#leaveCanvas()
     this.#ownerId = 0
     this.drafts.clear()
+    this.earlierPicks.clear()
     Object.assign(this, { canvases: [], catalog: [], launchRequested: '' })
     Object.assign(this, { loading: false, busy: false, editing: false })
   }
@@ -323,8 +326,9 @@ export class CanvasModel extends Model {
 
   launchItems = () => launchItems(this)
   prepareRun = (items?: LaunchItem[]) => this.#launch.prepareRun(items)
-  preparePartial = (startNodeKey: string, mode: PartialMode) =>
-    this.#launch.preparePartial(startNodeKey, mode)
+  /** `fromRun` tells that the shown run was open, and not just the board. */
+  preparePartial = (startNodeKey: string, mode: PartialMode, fromRun?: boolean) =>
+    this.#launch.preparePartial(startNodeKey, mode, fromRun)
   invalidateQuote = () => this.#launch.invalidateQuote()
   /** These three give the id of the run once the service has accepted it. */
   confirmRun = () => this.#launch.confirm()

@@ -16,6 +16,8 @@ import {
   isRunActive,
   mergeMaterials,
   mergeRunItem,
+  picksOf,
+  resultFor,
   RUN_PAGE_SIZE,
   runInputCount,
 } from './runResults'
@@ -91,12 +93,11 @@ export class RunFollowing {
   apply() {
     const { nodes, historical, currentItem, materials } = this.model
     for (const node of nodes) {
-      const result = currentItem?.nodes.find(
-        ({ nodeKey, capability }) => nodeKey === node.id && capability === node.data.capability,
-      )
-      const stale = materials.nodes.find(({ nodeKey }) => nodeKey === node.id)?.stale
+      const latest = resultFor(node, materials.nodes)
+      // What the run doesn't hold is taken from the latest output when a step after it is run.
+      const shown = resultFor(node, currentItem?.nodes) ?? latest
       if (historical) node.data = editableNodeData(node.data)
-      else if (result) node.data = mergeRunItem(node.data, result, { stale })
+      else if (shown) node.data = mergeRunItem(node.data, shown, { stale: latest?.stale })
     }
   }
 
@@ -124,7 +125,10 @@ export class RunFollowing {
   }
 
   async selectImages(nodeId: RecordId, indices: number[]) {
-    if (this.model.pending) return
+    const { currentItem, earlierPicks, pending } = this.model
+    if (pending) return
+    const node = currentItem?.nodes.find(({ id }) => id === nodeId)
+    if (node?.state === 'SUCCESS' && !earlierPicks.has(nodeId)) earlierPicks.set(nodeId, picksOf(node))
     await this.act(`/canvas/run-nodes/${nodeId}/select`, { indices }, () => this.#refreshMaterials())
   }
 

@@ -1,4 +1,3 @@
-import { TRANSLATE_CAPABILITIES } from '@/i18n/translationLanguages'
 import { isRefusal } from '@/session/isRefusal'
 import { boundAssetIds } from './boardGraph'
 import type { CanvasModel } from './CanvasModel'
@@ -14,7 +13,7 @@ import { downstreamOf, nodeInputPorts } from './connections'
 import { NodeFault } from './NodeFault'
 import { ASSET_REFERENCE_KEYS } from './params/paramFields'
 import { normalizeTimbreId } from './params/voiceParams'
-import { isOutdated } from './runResults'
+import { runInputCount } from './runResults'
 
 const resourcesAmong = (nodes: BoardNode[]) => nodes.filter(({ data }) => data.resource)
 
@@ -58,16 +57,23 @@ export function inLanguages(items: LaunchItem[], translateKeys: string[], langua
   )
 }
 
+/** The board keeps a run's results while the canvas is edited, and shows none of another version's run. */
+const isOnBoard = ({ nodes }: Board, item?: CanvasRunItem) =>
+  nodes.some(({ data }) => item?.nodes.some(({ id }) => id === data.rowId))
+
 /**
- * The run of one step, or of all that follow it as well. The outputs of the shown run stand in for the steps before; where a
- * canvas is brought up to date, from an outdated step on, the latest ones do.
+ * The run of one step, or of all that follow it as well. The outputs of the shown run stand in for the steps before. While the
+ * board shows nothing of it the latest outputs do, except for one of several inputs or languages.
  */
 export function partialRunRequest(
   canvas: CanvasModel,
   startNodeKey: string,
   mode: PartialMode,
+  fromRun = false,
 ): PartialRunRequest {
   const { run, currentItem } = canvas
+  const isShown = fromRun || isOnBoard(canvas, currentItem) || runInputCount(run) > 1 || currentItem?.destLang
+  const base = isShown ? currentItem : undefined
   const feeders = feedersOf(canvas, startNodeKey, mode)
   const resources = resourcesAmong(feeders)
   for (const { id, data } of resources) {
@@ -75,22 +81,17 @@ export function partialRunRequest(
     if (!count) throw new NodeFault('canvas.resource.needBinding', id)
     if (count > 1) throw new NodeFault('canvas.partial.singleAssetOnly', id)
   }
-  const continuedItem = () => (currentItem ? itemOfRun(canvas, currentItem) : singleAssetItem(canvas))
+  const input = fromRun && base?.primaryAssetId
+  if (input && !canvas.nodes.some(({ data }) => boundAssetIds(data).includes(Number(input))))
+    throw new Error('canvas.partial.inputChanged')
+  const continuedItem = () => (base ? itemOfRun(canvas, base) : singleAssetItem(canvas))
   const followsSteps = feeders.some(({ data }) => data.kind === 'capability')
-  const item = followsSteps ? continuedItem() : { inputAssetIds: firstAssets(resources) }
-  if (!currentItem) return { startNodeKey, mode, item }
-  if (mode === 'WITH_DOWNSTREAM' && isOutdated(canvas, startNodeKey))
-    return { startNodeKey, mode, item: inLanguageOf(canvas, currentItem, item) }
-  return { startNodeKey, mode, item, baseRunId: run?.id, baseItemKey: currentItem.itemKey }
-}
-
-function inLanguageOf({ nodes }: Board, { destLang }: CanvasRunItem, item: LaunchItem) {
-  const translating = nodes.filter(({ data }) => TRANSLATE_CAPABILITIES.has(data.capability ?? ''))
-  return inLanguages(
-    [item],
-    translating.map(({ id }) => id),
-    destLang ? [destLang] : [],
-  )[0]!
+  return {
+    startNodeKey,
+    mode,
+    item: followsSteps ? continuedItem() : { inputAssetIds: firstAssets(resources) },
+    ...(base && { baseRunId: run?.id, baseItemKey: base.itemKey }),
+  }
 }
 
 /** The nodes that the executed steps take something from, without being executed themselves. */

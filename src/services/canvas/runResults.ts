@@ -20,32 +20,33 @@ export const awaitsImages = (state?: CanvasNodeState) =>
 
 export const runInputCount = (run?: CanvasRun) => run?.detailTotalInputs ?? run?.items?.length ?? 0
 
-/**
- * The latest result of a step is the shown run's, and a step before it has changed since. The service tells it of a step, not
- * of each input of a batch.
- */
-export const isOutdated = ({ run, materials }: CanvasModel, key: string) =>
-  runInputCount(run) === 1 &&
-  materials.nodes.some(
-    ({ nodeKey, runId, stale }) => stale && nodeKey === key && String(runId) === String(run?.id),
-  )
+/** The latest result of a step, where the shown run holds it. */
+const latestOfRun = ({ run, materials }: CanvasModel, key: string) =>
+  materials.nodes.find(({ nodeKey, runId }) => nodeKey === key && String(runId) === String(run?.id))
 
-/**
- * Made again, an outdated result would differ: the steps before it are up to date, and one has another output or pick. Where
- * the run only reuses that one, a pick can't be told from a changed setting, which its output doesn't show yet.
- */
-export function canRefresh({ edges, materials, currentItem, historical, runs }: CanvasModel, key: string) {
-  const before = materials.nodes.filter(({ nodeKey }) =>
+/** A step before it has changed since. The service tells that of a step, not of each input of a batch. */
+export const isOutdated = (canvas: CanvasModel, key: string) =>
+  runInputCount(canvas.run) === 1 && Boolean(latestOfRun(canvas, key)?.stale)
+
+export const picksOf = ({ selectedIndex, selectedIndices }: CanvasRunNode) =>
+  String(selectedIndices?.length ? selectedIndices : selectedIndex)
+
+/** Made again from what the run shows, an outdated result would differ: another image was picked before it. */
+export function canRefresh(canvas: CanvasModel, key: string) {
+  const { currentItem, dirty, earlierPicks, edges, historical, runs } = canvas
+  // A run that goes on may be about to make it.
+  if (historical || runs.some(({ status }) => isRunActive(status))) return false
+  const before = (currentItem?.nodes ?? []).filter(({ nodeKey }) =>
     edges.some(({ source, target }) => source === nodeKey && target === key),
   )
+  const isLatest = ({ nodeKey, reused }: CanvasRunNode) => {
+    const latest = latestOfRun(canvas, nodeKey)
+    return latest && !latest.stale && !reused
+  }
   return (
-    // A run that goes on may be about to make it.
-    !runs.some(({ status }) => isRunActive(status)) &&
-    before.every(({ state, stale }) => state === 'SUCCESS' && !stale) &&
-    before.some(({ nodeKey, taskId, images }) => {
-      const shown = currentItem?.nodes.find((node) => node.nodeKey === nodeKey)
-      return taskId !== shown?.taskId || (!historical && !shown?.reused && (images?.length ?? 0) > 1)
-    })
+    before.some((node) => (earlierPicks.get(node.id) ?? picksOf(node)) !== picksOf(node)) ||
+    // Picked before the page was loaded: nothing else has changed.
+    (!dirty && before.every(isLatest) && before.some(({ images }) => (images?.length ?? 0) > 1))
   )
 }
 
@@ -71,14 +72,14 @@ export function editableNodeData(data: BoardNodeData): BoardNodeData {
   return { kind, capability, intent, labelKey, params, resource, runtimeAssetIds, resourceAssets }
 }
 
+/** The result of a node. The key of a deleted step is given out again, perhaps to another kind of step. */
+export const resultFor = <Result extends CanvasRunNode>({ id, data }: BoardNode, results: Result[] = []) =>
+  results.find(({ nodeKey, capability }) => nodeKey === id && (!capability || capability === data.capability))
+
 /** The board with the current output of each node. */
 export function mergeMaterials(nodes: BoardNode[], materials: MaterialNode[]): BoardNode[] {
   return nodes.map((node) => {
-    // The key of a deleted step is given out again, perhaps to another kind of step.
-    const material = materials.find(
-      ({ nodeKey, capability }) =>
-        nodeKey === node.id && (!capability || capability === node.data.capability),
-    )
+    const material = resultFor(node, materials)
     const data = material
       ? mergeRunItem(node.data, material, { stale: material.stale })
       : editableNodeData(node.data)
