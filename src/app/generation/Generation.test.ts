@@ -300,6 +300,17 @@ test('assets of the library become references; reuse brings them back unless the
   expect(store.payload().referenceAssetIds).toEqual([assets[0]!.id])
 })
 
+test('a picture of the library is in the video, also after a model that takes no frames', async () => {
+  const { app, service } = await signedInApp()
+  const store = await opened(app, 'generate')
+  store.setMobileMode('ref')
+  store.selectModel('wan3_0_video')
+  const picture = service.addAsset(PHONE_NUMBER, { name: 'a.jpg' })
+  await app.tools.useAssets([picture], toolOf('generate'))
+  await store.load()
+  expect(store.payload().refImageAssetId).toBe(picture.id)
+})
+
 test('images are chosen, kept once and deleted when they have finished', async () => {
   const user = await signedInApp()
   const store = await opened(user.app, 'image', 2)

@@ -17,6 +17,8 @@ export function takeCatalogue(form: GenerationStore, catalogue: ImageCatalogue |
   let suggested: string | undefined
   if ('tiers' in catalogue) {
     form.models = videoModelsOf(catalogue)
+    // A model that doesn't take the mode's references would change the mode, and leave out what was just chosen.
+    setMobileMode(form, form.mobileMode)
     suggested = suggestedModel(form.models, form.mode)?.code
   } else {
     form.models = catalogue.models

@@ -31,12 +31,13 @@ export async function showPictures(form: GenerationStore, assets: AssetRecord[])
 export async function uploadReferences(form: GenerationStore, kind: AssetKind, slot: ReferenceSlot) {
   const { choices, media } = form
   if (form.busy || choices.waiting || media.locked) throw new Error('BUSY')
+  const room = form.room(slot)
+  if (!room) throw new Error('REFERENCE_LIMIT')
   const current = form.follow()
   media.clear()
-  await media.choose(kind)
+  await media.choose(kind, room)
   if (!current() || !media.files.length) return
   for (const file of media.files) file.projectId = undefined
-  if (media.files.length > form.room(slot)) throw new Error('REFERENCE_LIMIT')
   if (slot !== 'references') form[`${slot}Frame`] = undefined
   const assets = await choices.fetch(slot, () => media.uploadAll())
   if (assets) addReferences(form, assets, slot)
