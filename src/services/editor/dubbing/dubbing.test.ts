@@ -325,6 +325,16 @@ test.each([{ rows: 4 }, LEGACY])(
   },
 )
 
+test('what shares its audio with an emptied subtitle is paid once, however often an update is asked for', async () => {
+  const { editor, charges } = await testEditor()
+  editor.merge(0)
+  editor.split(0, 'Hello, and welcome back. Today, '.length)
+  editor.text(0, 'target', '')
+  await dubPendingRows(editor)
+  await expect(dubPendingRows(editor)).rejects.toThrow('editor.noTextToDub#1')
+  expect(charges()).toBe(1)
+})
+
 test('a voice that says two subtitles still says both when the one that names it is rewritten', async () => {
   const { editor, sent } = await testEditor(LEGACY)
   editor.split(0, 'Hello,'.length)

@@ -76,11 +76,9 @@ export function withKnownDubs(project: EditorProject, spoken: SpokenTexts): Edit
   return { ...project, rows }
 }
 
-/** The requests whose audio says something else so far; all of them when the user wants a dubbed row anew. */
-export function stillToDub({ spokenTexts }: EditorSession, requests: SynthesisRequest[]) {
-  const open = requests.filter((request) => spokenTexts[request._previousAsset ?? NONE] !== speechOf(request))
-  return open.length > 0 ? open : requests
-}
+/** The requests whose audio says something else so far. */
+export const stillToDub = ({ spokenTexts }: EditorSession, requests: SynthesisRequest[]) =>
+  requests.filter((request) => spokenTexts[request._previousAsset ?? NONE] !== speechOf(request))
 
 export const rememberGivenUp = (editor: EditorSession, givenUp: SynthesisRequest) =>
   remember(editor, { ...recall(editor), givenUp })

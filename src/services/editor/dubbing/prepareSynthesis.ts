@@ -13,7 +13,9 @@ export async function prepareSynthesis(editor: EditorSession, index: number) {
   const project = await savedProject(editor)
   if (!before || !project) return
   const { requests, count } = usableRequests(editor, findRowAgain(before, index, project))
-  editor.synthesis = { requests: stillToDub(editor, requests), count }
+  const open = stillToDub(editor, requests)
+  // A dubbed row is asked for because the user wants it anew.
+  editor.synthesis = { requests: open.length > 0 ? open : requests, count }
 }
 
 /** The same for every pending row that can be dubbed; audio that rows share is asked for once. */
@@ -35,7 +37,11 @@ export async function preparePendingSynthesis(editor: EditorSession) {
       failures.push(rowFailure(isBlank ? 'editor.noTextToDub' : error, index))
     }
   }
-  const requests = stillToDub(editor, [...byAudio.values()])
+  const all = [...byAudio.values()]
+  const open = stillToDub(editor, all)
+  // Rows that share their audio with an empty one stay due, though they are dubbed, unless the whole dub is stale.
+  const areDubbed = failures.length > 0 && !project.staleAudio
+  const requests = open.length > 0 || areDubbed ? open : all
   if (requests.length > 0) editor.synthesis = { requests, count: pending.length - failures.length, failures }
   else if (failures.length > 0) throw new Error(failures[0])
 }
