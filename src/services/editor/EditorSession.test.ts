@@ -389,6 +389,20 @@ test('nothing of a task appears once another is opened, and no file is left behi
   expect([editor.project, editor.taskId, editor.sessionId, files.size]).toEqual([null, 0, '', 0])
 })
 
+test('after a broken download, another try asks only for what has not arrived', async () => {
+  const { editor, service, taskId } = await testEditor({ rows: 20 })
+  const asked = () => service.log().filter(({ path }) => path.startsWith('/file/download/')).length
+  const all = asked()
+  editor.clear()
+  service.fault({ method: 'GET', path: '/file/download/*', effect: 'never-arrives', skip: all - 1 })
+  await editor.open(taskId)
+  expect(editor.sessionId).toBe('')
+  const before = asked()
+  await editor.open(taskId)
+  expect([editor.error, editor.editable]).toEqual(['', true])
+  expect(asked() - before).toBeLessThan(5)
+})
+
 test('without the engine a project opens without its media', async () => {
   const { editor, files } = await testEditor({}, { editor: undefined })
   expect([editor.editable, files.size]).toEqual([true, 0])

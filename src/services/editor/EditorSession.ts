@@ -159,7 +159,10 @@ export class EditorSession extends EditorState {
 
   /** Fails only when nobody is signed in; every other failure is kept in `error`. */
   async open(taskId: number) {
-    this.clear()
+    // After a broken download another try goes on with the files that have arrived. Once all have, one may be the fault itself.
+    const goesOn = taskId === this.taskId && this.owned && this.loadingStage !== 'preview'
+    this.#close()
+    if (!goesOn) this.leases.keepOnly([])
     if (!this.owner()) throw new Error('LOGIN_REQUIRED')
     this.taskId = taskId
     this.ownerId = this.owner()
@@ -176,10 +179,15 @@ export class EditorSession extends EditorState {
 
   /** Closes the task and voids all that is still under way. Drafts stay on the device. */
   clear() {
+    this.#close()
+    this.leases.keepOnly([])
+  }
+
+  #close() {
     this.#epoch.drop()
     if (this.sessionId) this.engine?.cancel(this.sessionId)
     this.closePreview()
-    this.leases.clear()
+    this.leases.stop()
     this.history.clear()
     Object.assign(this, new EditorState())
   }

@@ -30,7 +30,7 @@ export class EditorState extends Model {
 
   loading = false
   loadingStage: 'project' | 'video' | 'audio' | 'preview' = 'project'
-  /** Which of how many audio files is being fetched, from 1, and its progress in percent. */
+  /** Which of how many audio files was begun last, from 1, and its progress in percent. */
   mediaIndex = 0
   mediaCount = 0
   mediaProgress = 0

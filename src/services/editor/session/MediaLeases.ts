@@ -65,9 +65,8 @@ export class MediaLeases {
     }
   }
 
-  clear() {
+  stop() {
     for (const transfer of this.#transfers) transfer.cancel()
     this.#transfers.clear()
-    this.keepOnly([])
   }
 }

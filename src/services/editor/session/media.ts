@@ -11,10 +11,16 @@ export async function download(editor: EditorSession, fileId: number, isVideo: b
     editor.loadingStage = isVideo ? 'video' : 'audio'
     editor.mediaProgress = 0
   }
-  return await editor.leases.fetch(fileId, isVideo, valid, (percent) => (editor.mediaProgress = percent))
+  const { mediaIndex } = editor
+  return await editor.leases.fetch(fileId, isVideo, valid, (percent) => {
+    if (editor.mediaIndex === mediaIndex) editor.mediaProgress = percent
+  })
 }
 
-/** Fetches the audio of every block, one file at a time. */
+/** A far service answers late: files that wait for each other would take minutes. */
+const AT_ONCE = 4
+
+/** Fetches the audio of every block, a few files at a time. */
 export async function ensureMedia(editor: EditorSession, valid: Valid, project = editor.project) {
   if (!project) return
   const fileIds = audioFileIds(project)
@@ -23,12 +29,19 @@ export async function ensureMedia(editor: EditorSession, valid: Valid, project =
     editor.mediaCount = fileIds.length
     editor.mediaIndex = 0
   }
-  for (const fileId of fileIds) {
-    if (!fileId) throw new Error('EDITOR_MEDIA_NOT_READY')
-    if (!valid()) return
-    if (editor.loading) editor.mediaIndex++
-    if (!editor.leases.held(fileId)) await download(editor, fileId, false, valid)
+  // After a failure editing goes on and fetches what is missing itself, so nothing of this turn may arrive later.
+  let over = false
+  const going = () => !over && valid()
+  const waiting = fileIds.values()
+  const fetchFiles = async () => {
+    for (const fileId of waiting) {
+      if (!fileId) throw new Error('EDITOR_MEDIA_NOT_READY')
+      if (!going()) return
+      if (editor.loading) editor.mediaIndex++
+      if (!editor.leases.held(fileId)) await download(editor, fileId, false, going)
+    }
   }
+  await Promise.all(Array.from({ length: AT_ONCE }, fetchFiles)).finally(() => (over = true))
 }
 
 /** The file of the video's own background, while the project has no background at all. */
