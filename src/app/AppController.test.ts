@@ -243,12 +243,27 @@ test.each([
 
     if (flow.owner) return
     const next = '13900139000'
+    app.state.showLogin = true
+    app.models.auth.phone = next
     await flow.api('/user/sendCode', 'POST', { phone: next, codeType: 'login' })
+    // Back from reading the code.
+    await app.navigation.show()
     await flow.login(next, service.inbox(next)[0]!.code, 'sms')
     await app.navigation.login()
     expect(agent.draft).toBe('')
   },
 )
+
+test('a tab that could not check its saved session shows nothing of it to whoever signs in elsewhere', async () => {
+  const { phone, save, service } = await signedInApp()
+  service.fault({ method: 'GET', path: '/user/getUserInfo', effect: 'never-arrives' })
+  const app = await reloadedApp(phone)
+  app.models.agent.draft = 'A film about me'
+  const next = service.signIn('13900139000')
+  await save({ version: 1, ...next })
+  await app.navigation.show()
+  expect([app.models.flow.owner, app.models.agent.draft]).toEqual([next.owner, ''])
+})
 
 test('a token that one tab renews keeps the others signed in', async () => {
   const { app, phone, service } = await signedInApp()

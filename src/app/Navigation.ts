@@ -102,7 +102,9 @@ export class Navigation {
     await this.followSession()
     const { sessionRevision } = models.flow
     try {
-      if (await models.flow.restore()) await this.login()
+      // Whoever has begun to sign in may be somebody else.
+      const signingIn = state.showLogin && (models.auth.phone || models.auth.email)
+      if (!signingIn && (await models.flow.restore())) await this.login()
       else if (state.awaited) this.#earlyTap()
       await models.guard.validate()
       await models.purchase.refresh()

@@ -67,7 +67,7 @@ export class SessionFlow extends Model {
   uploadCancelled = false
   /** The saved credential has been dealt with in this run of the app. */
   restored = false
-  /** Whose saved credential this run has found, also when it could not be checked. */
+  /** Whose saved credential this run has found first, also when it could not be checked. */
   savedOwner = 0
   /** Raised by every end of a session. */
   sessionRevision = 0

@@ -19,7 +19,8 @@ export async function restoreSession(flow: SessionFlow) {
       const saved = await vault.load()
       if (ended()) return false
       if (saved) {
-        Object.assign(flow, saved, { savedOwner: saved.owner })
+        // What was opened for the first one, which could not be checked, is still here.
+        Object.assign(flow, saved, { savedOwner: flow.savedOwner || saved.owner })
         if ((await userId(flow)) !== saved.owner) {
           await flow.clearSession()
           throw new Error('SESSION_CHANGED')
