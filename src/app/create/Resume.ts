@@ -77,10 +77,13 @@ export class Resume extends Feature {
   /** Drops the videos of a batch or swap that the service does not know. */
   giveUpBatch = () =>
     this.app.runner.runAction(async () => {
-      const { batch, personSwap } = this.app.models
+      const { models, navigation, sources } = this.app
+      const { batch, personSwap } = models
       const queue = batch.pending ? batch : personSwap
       await queue.giveUp()
-      await this.app.sources.leaveOut(queue.paidVideos)
+      await sources.leaveOut(queue.paidVideos)
+      // All of it was found, so it is shown among the works, as after any submission.
+      if (queue.paidVideos.length === queue.items.length) await navigation.returnHome()
     })
 
   resumeBatch = () => this.pay(this.app.models.batch)

@@ -307,7 +307,8 @@ test('a batch that another tab has finished is not offered again', async () => {
   await app.quotes.confirmSubmit()
   await (await reloadedApp(user.phone)).resume.resumeBatch()
   await app.resume.giveUpBatch()
-  expect([app.models.batch.assets, app.quotes.canSubmit, user.account().charges]).toEqual([[], false, 3])
+  expect([app.state.page, app.quotes.canSubmit, user.account().charges]).toEqual(['home', false, 3])
+  expect(app.models.batch.assets).toEqual([])
 })
 
 test('a confirmed task is paid once and as it was confirmed, whatever is tapped during its checks', async () => {
