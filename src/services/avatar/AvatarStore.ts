@@ -106,6 +106,10 @@ export class AvatarStore extends Model implements SpeechFlow {
     return this.config?.maxPromptCharacters ?? 8000
   }
 
+  get maxTextCharacters() {
+    return this.config?.maxTextCharacters
+  }
+
   get maxAudioSizeMB() {
     return this.config?.maxAudioSizeMB ?? 50
   }

@@ -37,6 +37,7 @@ test.each([
 test.each<[string, Partial<SpeechContent>]>([
   ['a blank script', { text: ' \n' }],
   ['too long a script', { text: 'x'.repeat(10_001) }],
+  ['too long a source', { mode: 'translate', originalText: 'x'.repeat(10_001) }],
   ['no voice', { voice: null }],
   ['a voice to be activated', { voice: { ...CHINESE, lang: 'zh', activationRequired: true } }],
   ['a language that the voice lacks', { language: 'ja' }],

@@ -34,6 +34,8 @@ export interface SpeechFlow {
   readonly owner: number
   readonly busy: boolean
   readonly recovery: { submitStarted: boolean } | undefined
+  /** Where it takes only shorter scripts than the service. */
+  readonly maxTextCharacters?: number | null
   submitSpeech(input: SpeechInput, credits: number): Promise<void>
 }
 
@@ -98,9 +100,18 @@ export class SpeechDraft extends Model implements SpeechContent {
     return this.mode === 'translate' && this.originalText.trim() !== '' && this.translation.foreign
   }
 
+  get maxLength() {
+    return Math.min(this.flow.maxTextCharacters ?? MAX_SCRIPT_LENGTH, MAX_SCRIPT_LENGTH)
+  }
+
+  /** No translation of it can be made. */
+  get sourceTooLong() {
+    return this.mode === 'translate' && this.originalText.length > this.maxLength
+  }
+
   get valid() {
     const { text, voice, rate } = this
-    const textFits = text.trim() !== '' && text.length <= MAX_SCRIPT_LENGTH
+    const textFits = text.trim() !== '' && text.length <= this.maxLength && !this.sourceTooLong
     const scriptFits = textFits && !this.overToneLimit && !this.untranslated
     const voiceFits = voice?.activationRequired !== true && this.languages().includes(this.language)
     return !this.choices.waiting && scriptFits && voiceFits && rate >= LEVEL.min && rate <= LEVEL.max
