@@ -116,6 +116,7 @@ test('paid speech is recognised after a restart, and counts only while its scrip
   await app.tools.useAssets([picture(user)], toolOf('avatar'))
   finishTasks(user)
   await Promise.all([avatar.refreshSpeech(), avatar.refreshSpeech()])
+  await app.voiceLibrary.forget(avatarSpeech.voice!)
   expect([avatar.ready, user.account().assets.length]).toEqual([true, 2])
   avatarSpeech.updateText(`${SCRIPT}谢谢。`)
   expect([avatar.effectiveAudio, avatar.ready]).toEqual([undefined, false])

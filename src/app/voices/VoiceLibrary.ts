@@ -43,10 +43,13 @@ export class VoiceLibrary extends Feature {
     }
   }
 
-  /** A voice that was deleted is chosen nowhere any more. */
+  /** A voice that was deleted is chosen nowhere any more, except beside an avatar's speech that it has spoken. */
   forget = async ({ id }: VoiceRecord) => {
-    const { avatarSpeech, speech, taskForm } = this.app.models
-    for (const draft of [speech, avatarSpeech]) if (draft.voice?.id === id) draft.update({ voice: null })
+    const { avatar, avatarSpeech, speech, taskForm } = this.app.models
+    // That speech is paid, and counts only while the draft is the one that it was made from.
+    const spoken = avatar.speech.pending?.fingerprint ?? avatar.speechFingerprint
+    const drafts = spoken === avatarSpeech.signature() ? [speech] : [speech, avatarSpeech]
+    for (const draft of drafts) if (draft.voice?.id === id) draft.update({ voice: null })
     // It makes room for a suggestion.
     if (taskForm.voice?.id === id) await this.app.places.clear('voice')
   }
