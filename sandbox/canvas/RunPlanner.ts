@@ -49,13 +49,27 @@ export class RunPlanner {
 
     const base = this.#baseItem(request)
     const item = this.#item(request.record('item'), base?.key ?? 'item-1')
-    // The request does not repeat the language that its item was run in.
-    if (base) Object.assign(item, { overrides: base.overrides, primary: item.primary ?? base.primary })
+    if (base) {
+      item.primary ??= base.primary
+      item.overrides = this.#languages(base, executed)
+    }
     for (const step of stepsInOrder(graph)!.filter(({ key }) => involved.has(key))) {
       const node = executed.has(step.key) ? this.#node(step, item) : this.#reused(step, base)
       if (node) item.nodes.push(node)
     }
     return [item]
+  }
+
+  /** The request does not repeat the languages that its item was run in. A step that was set to another one since takes that. */
+  #languages({ nodes, overrides }: RunItem, executed: Set<string>) {
+    const languages = { ...overrides }
+    for (const key of Object.keys(overrides).filter((step) => executed.has(step))) {
+      const isThis = ({ step }: RunNode) => step.key === key
+      const earlier = nodes.find(isThis) ?? latestOutput(this.runs, isThis)?.node
+      const destLang = this.#graph.nodes.find((node) => node.key === key)?.params?.destLang
+      if (destLang !== earlier?.step.params?.destLang) languages[key] = { destLang: destLang as string }
+    }
+    return languages
   }
 
   #baseItem(request: Input) {

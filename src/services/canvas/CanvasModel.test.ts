@@ -212,6 +212,13 @@ test('a partial run executes and charges its own nodes, in the language of its i
   expect(canvas.currentItem).toMatchObject({ assetName: 'b.mp4', destLang: 'ko' })
   expect(canvas.currentItem!.nodes.map(({ reused }) => reused)).toEqual([true, true, false, false])
   expect([user.account().tasks.length - tasks.length, balance - user.account().balance]).toEqual([2, price])
+
+  // A language that the step was given since the run counts.
+  canvas.bindAssets('sourceVideo', videos.slice(1))
+  setParam(canvas, 'translate', { destLang: 'fr' })
+  await run(canvas, user, canvas.preparePartial('translate', 'NODE_ONLY'))
+  expect(canvas.currentItem!.destLang).toBe('fr')
+  expect(nodeOf(canvas, 'translate').artifacts?.[0]?.name).toContain('-fr-')
 })
 
 test('a step made anew in another run leaves the next ones out of date, with nothing to refresh them from', async () => {
