@@ -266,6 +266,33 @@ test('a run waits for the pick; another pick later leaves the next step out of d
   expect(canRefresh(canvas, 'motion')).toBe(true)
 })
 
+test('a canvas that is opened with a run shows it until it is over, and then what was made last', async () => {
+  const { user, canvas } = await withTemplate('storyboard')
+  setParam(canvas, 'concepts', { imageCount: 2 })
+  await run(canvas, user)
+  const first = canvas.run!.id
+  await run(canvas, user)
+  const newest = nodeOf(canvas, 'concepts').id
+  await canvas.open(canvas.id, first)
+  expect(canvas.run!.id).toBe(first)
+  await canvas.selectImages(nodeOf(canvas, 'concepts').id, [1])
+  await untilStill(canvas, user)
+  await canvas.open(canvas.id, first)
+  expect([canvas.run, dataOf(canvas, 'concepts').rowId]).toEqual([undefined, newest])
+
+  // What is being made is followed, and an edit takes nothing off the board.
+  user.service.clock(0)
+  await canvas.preparePartial('concepts', 'NODE_ONLY')
+  const last = (await canvas.confirmRun())!
+  await canvas.open(canvas.id, first)
+  expect(String(canvas.run!.id)).toBe(last)
+  await untilStill(canvas, user)
+  await canvas.selectImages(nodeOf(canvas, 'concepts').id, [0])
+  setParam(canvas, 'motion', { prompt: 'ink' })
+  await canvas.open(canvas.id, last)
+  expect(dataOf(canvas, 'concepts').state).toBe('SUCCESS')
+})
+
 test('a step is made from the picture that is shown, not from the latest one', async () => {
   const { user, service, canvas } = await withTemplate('productPitch')
   setParam(canvas, 'heroVisual', { imageCount: 2 })

@@ -38,7 +38,7 @@ import { graphSignature, savedSignature } from './graphSignature'
 import { launchItems } from './launchRequests'
 import { loadGraph } from './nodeParams'
 import { RunFollowing, wholeMaterials } from './RunFollowing'
-import { mergeMaterials } from './runResults'
+import { isRunActive, mergeMaterials } from './runResults'
 
 export const MAX_CANVAS_NAME = 128
 const EMPTY_GRAPH: CanvasGraph = { schemaVersion: 3, nodes: [], edges: [] }
@@ -210,8 +210,20 @@ export class CanvasModel extends Model {
       this.#launch.order.restore()
       this.nodes = mergeMaterials(this.nodes, this.materials.nodes)
       await this.#nameAssets()
-      if (current() && runId) await this.loadRun(runId)
+      if (current() && runId) await this.#showRun(runId, current)
     })
+  }
+
+  /** A run that is over may lack what was made last, or is being made, and the user goes on from that. */
+  async #showRun(runId: RecordId, current: () => boolean) {
+    await this.loadRun(runId)
+    const { historical, run } = this
+    const [newest] = this.runs
+    if (!current() || !run || isRunActive(run.status) || run.status === 'AWAITING_SELECTION') return
+    if (!historical && String(run.id) === String(newest?.id)) return
+    if (newest && isRunActive(newest.status)) return this.loadRun(newest.id)
+    this.run = undefined
+    this.nodes = mergeMaterials(this.nodes, this.materials.nodes)
   }
 
   /** Starts an unsaved canvas, in place of the one before; gives false when that can't be done now. */
