@@ -59,6 +59,8 @@ test('the back key closes what lies on top first, then goes back, then leaves th
   ])
   expect(state.page).toBe('home')
   expect(app.navigation.backPress()).toBe(false)
+  await app.canvas.openCanvas()
+  expect([app.navigation.backPress(), state.page]).toEqual([true, 'home'])
 })
 
 test('a session that the service ended leaves nothing of its user', async () => {

@@ -90,7 +90,7 @@ export class AppController {
     return this.rulesOf(this.state.page)
   }
 
-  /** The page is one of the tabs, which have no way back. */
+  /** The page looks like one of the tabs, without a button that leads back. */
   get isRoot() {
     return this.page.root?.() ?? TABS.some((tab) => tab.key === this.state.page)
   }

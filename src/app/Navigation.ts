@@ -87,7 +87,7 @@ export class Navigation {
       ...(page.sheets?.() ?? []),
       [state.showLogin, () => this.#leaveSignIn()],
       [state.toolsOpen, () => (state.toolsOpen = false)],
-      [!this.app.isRoot, this.back],
+      [!this.app.isRoot || this.#stack.length, this.back],
     ]
     if (closeTopDialog() || closeTopSheet()) return true
     const step = steps.find(([open]) => open)
