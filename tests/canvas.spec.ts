@@ -24,6 +24,14 @@ async function drag({ mouse }: Page, { x, y }: { x: number; y: number }) {
   await mouse.up()
 }
 
+/** Turns the phone, which still shows a node, and turns it back. */
+async function turn(page: Page) {
+  const upright = page.viewportSize()!
+  await page.setViewportSize({ width: upright.height, height: upright.width })
+  await expect(page.locator('.canvas-node').first()).toBeInViewport({ ratio: 0.5 })
+  await page.setViewportSize(upright)
+}
+
 async function quote(app: App) {
   await app.tap('保存并运行')
   await app.tap('查看预估积分')
@@ -88,6 +96,7 @@ test('a tap on a dot of the board is meant for it, however close the next one li
   await app.signIn()
   await app.openTool('创作画布')
   await page.locator('.canvas-template').nth(1).click()
+  await turn(page)
   const output = page.locator('[data-node=lipSync] ~ .port-out')
   const input = page.locator('[data-node=faceSwap] ~ .port-in')
   while (await output.isHidden()) await app.tap('放大')
@@ -118,6 +127,7 @@ test('a canvas is built by mouse; its lost launch is found after a reload, and w
   await app.inSheet('关闭').click()
   await expect(page.locator('.canvas-row')).toHaveText('street.mp4')
   await app.inSheet('关闭').click()
+  await turn(page)
   await addNode(app, '智能擦除')
   await app.inSheet('擦除方式: 自动识别').click()
   await app.inSheet('手动框选').click()
