@@ -41,6 +41,11 @@ export class PagedList<T extends { id: unknown }> extends Model {
     return this.loading && !this.adding
   }
 
+  /** Why there is no list to show. A further page that failed leaves the list. */
+  get failure() {
+    return this.adding ? '' : this.error
+  }
+
   async search(keyword = this.keyword, filter = this.filter) {
     this.keyword = keyword
     this.filter = filter
