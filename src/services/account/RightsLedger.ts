@@ -75,7 +75,10 @@ export class RightsLedger extends Model {
       const range = startTime ? { startTime, endTime } : {}
       const reply = await numberedPage<RightsLedgerRow>(this.library, LEDGER_PATHS[tab], page, range)
       if (!current()) return
-      this.rows = page === 1 ? reply.rows : [...this.rows, ...reply.rows]
+      const known = page === 1 ? [] : this.rows
+      const texts = new Set(known.map((row) => JSON.stringify(row)))
+      // What was booked meanwhile moves the pages on, so a further page may bring rows again.
+      this.rows = [...known, ...reply.rows.filter((row) => !texts.has(JSON.stringify(row)))]
       this.page = page
       this.total = reply.total
       this.hasMore = reply.hasMore

@@ -22,6 +22,10 @@ test('the ledger goes page by page, keeps to its dates and shows the last tab as
   expect([ledger.page, ledger.rows.length]).toEqual([2, Math.min(40, ledger.total)])
   const lines = ledger.rows.map((row) => LEDGER_LINES.consume(row, (key) => key))
   expect(lines.find(({ gain }) => gain)).toMatchObject({ change: expect.stringMatching(/^\+\d/), taskId: 0 })
+  await ledger.reload()
+  service.sandbox.credits.spend(service.sandbox.accounts.byPhone(PHONE_NUMBER)!, 1, 'booked meanwhile')
+  await ledger.more()
+  expect(new Set(ledger.rows.map(({ id }) => id)).size).toBe(ledger.rows.length)
 
   service.fault({ method: 'POST', path: '/order/list', effect: 'delay', ms: 20 })
   await Promise.all([ledger.show('purchase'), ledger.show('checkin')])
