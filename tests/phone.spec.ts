@@ -68,6 +68,7 @@ test('a date of the works filter can be typed', async ({ app, page }) => {
   await page.locator('input[type=date]').first().focus()
   await page.keyboard.type('03042026')
   await expect(page.locator('.date-picker').first()).toContainText(/2026-0[34]-0[34]/)
+  await expect(page.locator('.time-picker')).toHaveText(['00:00', '23:59'])
 })
 
 test('a finger that scrolls or swipes over sliders and blocks changes nothing', async ({ app, page }) => {
