@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testUser } from '@/testing/testUser'
+import { PHONE_NUMBER, testUser } from '@/testing/testUser'
 import { CollectionsStore } from './CollectionsStore'
 
 /** The library of a user with a group for each name and one clip in each of them. */
@@ -68,4 +68,20 @@ test('one change at a time, until the session ends', async () => {
   expect(store.busy).toBe(true)
   await next
   expect([store.busy, (await store.assetDetail(clip!.id)).name]).toEqual([false, 'third.mp4'])
+})
+
+test('a page that arrives before the answer to a deletion leaves no asset out', async () => {
+  const { service, library, phone } = testUser()
+  const { assets } = library
+  service.fill(PHONE_NUMBER, { assets: 50 })
+  await assets.search()
+  const { request } = phone
+  phone.request = async (path, method, ...rest) => {
+    const reply = await request<never>(path, method, ...rest)
+    if (method === 'POST') await assets.more()
+    return reply
+  }
+  await new CollectionsStore(library).deleteAssets([assets.records[0]!.id])
+  while (assets.records.length < assets.total) await assets.more()
+  expect(assets.records).toHaveLength(49)
 })

@@ -118,8 +118,12 @@ export class CollectionsStore extends Model {
   }
 
   async renameAsset(asset: AssetRecord, name: string) {
-    await this.#write(`/asset/${asset.id}`, 'PATCH', { name: validName(name, ASSET_NAME_LENGTH) })
-    await this.library.assets.search()
+    const valid = validName(name, ASSET_NAME_LENGTH)
+    await this.#write(`/asset/${asset.id}`, 'PATCH', { name: valid })
+    const { assets } = this.library
+    // It may no longer belong to what was searched for, and a list that is on its way may hold the old name.
+    if (assets.keyword || assets.refreshing) await assets.search()
+    else assets.update({ ...asset, name: valid })
   }
 
   async moveAssets(assetIds: number[], targetProjectId: number) {
@@ -131,10 +135,18 @@ export class CollectionsStore extends Model {
 
   async deleteAssets(assetIds: number[]) {
     if (!assetIds.length) return
+    const { assets } = this.library
+    const { page } = assets
     await this.#write('/asset/batch-delete', 'POST', { assetIds })
     // Their files took up storage, whose use comes with the account.
     void this.library.account().catch(() => {})
-    await this.group(this.library.assetProjectId)
+    void this.loadScope()
+    this.selectedAssets = []
+    const left = assets.records.filter(({ id }) => !assetIds.includes(id)).length
+    // The list keeps its place, unless nothing of it is left or its further pages could leave a gap.
+    const moved = assets.loading || assets.page !== page
+    if (moved || !left || left + assetIds.length > assets.records.length) await assets.search()
+    else for (const id of assetIds) assets.remove(id)
   }
 
   async saveGroup(group: ProjectGroup | undefined, name: string, description: string) {
