@@ -40,8 +40,8 @@ export interface SpeechTask {
   originalRtasrInfo?: string | null
   originalLang?: string | null
   destLang?: string | null
-  /** The settings as JSON text. */
-  compositeProgressInfo?: string | null
+  /** The settings, as an object or as its JSON text. */
+  compositeProgressInfo?: unknown
 }
 
 export function copyContent(content: SpeechContent): SpeechContent {
@@ -98,13 +98,14 @@ export function contentOfJob(job: Omit<SpeechInput, 'timbre' | 'rate'>): Omit<Sp
 
 /** The content that a task was made of; `language` stands in where it names none. */
 export function contentOfTask(task: SpeechTask, language: string) {
+  const { compositeProgressInfo: info } = task
   return contentOfJob({
     taskType: task.taskType,
     text: task.destRtasrInfo ?? '',
     language: task.destLang || language,
     originText: task.originalRtasrInfo ?? '',
     originLanguage: task.originalLang ?? '',
-    settings: task.compositeProgressInfo ?? '',
+    settings: typeof info === 'string' ? info : JSON.stringify(info ?? {}),
   })
 }
 
