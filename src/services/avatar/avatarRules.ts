@@ -1,12 +1,13 @@
 import { MEGABYTE } from '@/session/format'
 import { parseJsonObject } from '@/session/jsonValues'
+import { plainFormat } from '@/session/mediaConstraints'
 import type { AssetRecord } from '@/session/records'
 
 export const IMAGE_LIMIT = { formats: ['jpg', 'jpeg', 'png', 'webp'], megabytes: 10 }
 
 /** Raises when a picture can't be the character. */
 export function checkImage({ format, size }: { format: string; size: number }) {
-  const fits = IMAGE_LIMIT.formats.includes(format) && size <= IMAGE_LIMIT.megabytes * MEGABYTE
+  const fits = IMAGE_LIMIT.formats.includes(plainFormat(format)) && size <= IMAGE_LIMIT.megabytes * MEGABYTE
   if (!fits) throw new Error('INVALID_IMAGE')
 }
 

@@ -3,6 +3,7 @@ import type { PickedMedia, RecordingGrade, RecordingHandle, TransferHandle } fro
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { isUserCancelled, USER_CANCELLED } from '@/session/isUserCancelled'
 import { Latest } from '@/session/Latest'
+import { plainFormat } from '@/session/mediaConstraints'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import type { AssetRecord } from '@/session/records'
@@ -130,7 +131,7 @@ export class VoiceCreationStore extends Model {
   }
 
   useAsset({ name, format, size, timeSpan, originalFileS3Id }: AssetRecord) {
-    const clip = { path: '', name, format, size, duration: Number(timeSpan) }
+    const clip = { path: '', name, format: plainFormat(format), size, duration: Number(timeSpan) }
     validateAudio(clip)
     this.audio = clip
     this.audioFileId = originalFileS3Id
