@@ -4,8 +4,11 @@ export class ServiceError extends Error {
 
   constructor(
     readonly code: number,
-    message: string,
+    message: string | null | undefined,
+    /** The HTTP status, where it told of a failure. */
+    readonly status = 200,
   ) {
-    super(message)
+    // A failure without words must not read as none.
+    super((typeof message === 'string' && message.trim()) || 'HTTP_500')
   }
 }

@@ -40,8 +40,8 @@ const json = (status: number, body: string) =>
   new Response(body, { status, headers: { 'content-type': 'application/json' } })
 
 test.each([
-  [json(403, '{"code":201,"message":"expired"}'), new ServiceError(201, 'expired')],
-  [json(200, '{"code":9,"message":""}'), new ServiceError(9, 'HTTP_200')],
+  [json(403, '{"code":201,"message":"expired"}'), new ServiceError(201, 'expired', 403)],
+  [json(200, '{"code":9,"message":""}'), new ServiceError(9, 'HTTP_500')],
   [json(200, '{"code":0}'), new Error('NOT_EVENT_STREAM')],
   [new Response('<p>bad gateway</p>', { status: 502 }), new Error('HTTP_502')],
   [json(500, 'x'.repeat(65_537)), new Error('HTTP_ERROR_TOO_LARGE')],

@@ -159,6 +159,6 @@ async function failureOf(reply: Response) {
   }
   text += decoder.push(new Uint8Array(), true)
   const { code, message } = Object(parsedBody(text)) as Partial<ResponseEnvelope>
-  if (typeof code === 'number' && code !== 0) return new ServiceError(code, message || `HTTP_${reply.status}`)
+  if (typeof code === 'number' && code !== 0) return new ServiceError(code, message, reply.status)
   return new Error(reply.ok ? 'NOT_EVENT_STREAM' : `HTTP_${reply.status}`)
 }

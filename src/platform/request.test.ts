@@ -17,7 +17,7 @@ test.each([
 })
 
 test.each([
-  [401, '{"code":1003,"message":"no entry"}', new ServiceError(1003, 'no entry')],
+  [401, '{"code":1003,"message":"no entry"}', new ServiceError(1003, 'no entry', 401)],
   [500, '{"code":1003,"message":" "}', new Error('HTTP_500')],
   [404, '<p>gone</p>', new Error('HTTP_404')],
   [200, '<p>Sign in to this network</p>', new Error('request:fail no service reply')],

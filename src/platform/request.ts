@@ -85,7 +85,7 @@ export function checkReplyStatus(status: number, body: unknown): unknown {
   const { code, message } = Object(body) as Partial<ResponseEnvelope>
   if (status === 403 && code === 201) return body
   if (typeof code === 'number' && code !== 0 && typeof message === 'string' && message.trim()) {
-    throw new ServiceError(code, message)
+    throw new ServiceError(code, message, status)
   }
   throw new Error(`HTTP_${status}`)
 }

@@ -506,3 +506,11 @@ test('a picker that had to wait does not open once the form is left', async () =
   expect(state).toMatchObject({ regionOpen: false, assetPicker: '' })
   expect(user.app.models.flow.video?.name).toBe('0.mp4')
 })
+
+test('a task that a gateway gave up on stays open until it is looked up', async () => {
+  const user = await signedInApp()
+  await WAYS.single(user)
+  user.service.fault({ method: 'POST', path: '/task/submissions', effect: 'status', status: 504, code: 1500 })
+  await user.app.quotes.confirmSubmit()
+  expect(user.app.models.flow.unconfirmed).toBe(true)
+})
