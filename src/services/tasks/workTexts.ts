@@ -5,14 +5,15 @@ import type { WorkRecord } from '@/session/records'
 
 const STATUS_KEYS: Record<string, string> = { '': 'all', 0: 'processing', 1: 'success', 2: 'failed' }
 
-const STATES: Record<number, { text: string; tone: string }> = {
+const FAILED = { text: 'failed', tone: 'status-error' }
+const STATES: Record<number, typeof FAILED> = {
+  0: { text: 'processing', tone: 'status-pending' },
   1: { text: 'success', tone: 'status-success' },
-  2: { text: 'failed', tone: 'status-error' },
 }
 
-/** A flat text key and a look for the state; a work that has neither succeeded nor failed is on its way. */
+/** A flat text key and a look for the state. A work that was cancelled is not on its way any more. */
 export function workState({ status }: WorkRecord) {
-  return STATES[status] ?? { text: 'processing', tone: 'status-pending' }
+  return STATES[status] ?? FAILED
 }
 
 /** What the speakers' roles of an unfinished work wait for, by `castStatus`. */
