@@ -50,6 +50,17 @@ test.each<[string, Partial<SpeechContent>]>([
   expect([speech.quote, speech.ready, speech.error]).toEqual([null, false, ''])
 })
 
+test('a limit on what is said is none on the text that it was translated from', async () => {
+  const { flow, speech } = await translating()
+  await speech.translateSource()
+  Object.assign(flow, { maxTextCharacters: 3 })
+  const fits = ['Hi.', 'Bye.'].map((text) => {
+    speech.updateText(text)
+    return speech.valid
+  })
+  expect(fits).toEqual([true, false])
+})
+
 test('twelve runs of emotion are the most, and a voice without emotions ignores them all', async () => {
   const { speech } = await draft(CHINESE, { text: '好。'.repeat(13) })
   const markers = Array.from({ length: 12 }, (_, index) => marker(2 + 2 * index, index % 2 ? 'sad' : 'happy'))

@@ -106,7 +106,7 @@ export class SpeechDraft extends Model implements SpeechContent {
 
   /** No translation of it can be made. */
   get sourceTooLong() {
-    return this.mode === 'translate' && this.originalText.length > this.maxLength
+    return this.mode === 'translate' && this.originalText.length > MAX_SCRIPT_LENGTH
   }
 
   get valid() {
