@@ -165,7 +165,6 @@ export class SessionFlow extends Model {
     this.sessionRevision++
     this.restored = true
     this.transfer?.cancel()
-    this.firstLogin = false
     this.#forgetOperation()
     this.forgetCredential()
     this.#forgetWork()
@@ -178,6 +177,7 @@ export class SessionFlow extends Model {
   forgetCredential() {
     this.token = ''
     this.owner = 0
+    this.firstLogin = false
     this.takeRecovery(undefined)
   }
 
