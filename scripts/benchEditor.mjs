@@ -8,7 +8,7 @@ import { findChromium } from './chromium.mjs'
 const OPENING_BUDGET_MS = 2000
 const FRAME_BUDGET_MS = 50
 const LOADING_TIMEOUT_MS = 300_000
-/** Of the longest project. Files are fetched one by one before anything is measured, and only the first few are played. */
+/** Of the longest project. All files are fetched before anything is measured, and only the first few are played. */
 const OWN_VOICE_FILES = 100
 
 /** Prints the figures and tells whether all are within their budgets. */
