@@ -65,3 +65,26 @@ test('three videos survive a lost reply and a reload, and are compared', async (
   await app.look('.variant')
   expect((await app.service.state(app.phone)).tasks).toHaveLength(3)
 })
+
+test('an impatient key pays an image once, and "submitted" is said', async ({ app, page }) => {
+  await app.open()
+  await app.signIn()
+  await app.openTool('图片生成')
+  await page.getByRole('textbox').fill('雨夜的街道')
+  const generate = page.getByRole('button', { name: '生成', exact: true })
+  await app.service.fault({ method: 'POST', path: '/image/generation/submissions', effect: 'delay', ms: 500 })
+  await generate.evaluate(clickWithoutPointer, [1000, 1400])
+  await expect(page.locator('.toast')).toHaveText('任务已提交')
+  await generate.evaluate(clickWithoutPointer, [1800])
+  await expect(page.getByRole('textbox')).toBeEnabled()
+  expect((await app.service.state(app.phone)).tasks).toHaveLength(1)
+})
+
+/** Presses as a key or a screen reader does, at times in ms of the test's own. */
+async function clickWithoutPointer(control: Element, times: number[]) {
+  for (const value of times) {
+    const click = new MouseEvent('click', { bubbles: true })
+    control.dispatchEvent(Object.defineProperty(click, 'timeStamp', { value }))
+    await new Promise(requestAnimationFrame)
+  }
+}

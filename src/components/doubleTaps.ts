@@ -1,5 +1,5 @@
 /** Between the two touches of a double tap, at most. */
-const DOUBLE_TAP_MS = 500
+export const DOUBLE_TAP_MS = 500
 const DOUBLE_TAP_PX = 40
 
 const CONTROLS = '.native-pressable, button, input, textarea, select, label'

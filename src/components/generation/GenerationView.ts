@@ -1,4 +1,5 @@
 import { textOf, type Locale } from '@/i18n/texts'
+import { toast } from '@/platform/dialogs'
 import type { GenerationDemo } from '@/services/generation/demos'
 import type { GenerationStore } from '@/services/generation/GenerationStore'
 import type { GenerationModel, GenerationRecord, ReferenceSlot } from '@/services/generation/records'
@@ -124,7 +125,11 @@ export class GenerationView extends Model {
   }
 
   submitGeneration() {
-    return this.runGenerationAction(() => this.store.submit(this.store.estimatedCredits ?? -1))
+    return this.runGenerationAction(async () => {
+      await this.store.submit(this.store.estimatedCredits ?? -1)
+      // Who can't see the new entry would press, and pay, again.
+      if (this.store.accepted.length) toast(this.text('submitDone'))
+    })
   }
 
   chooseSource(slot: ReferenceSlot) {
