@@ -33,6 +33,7 @@ test('a plan is bought with a coupon, and its invoice opens as a PDF', async ({ 
   await app.inSheet('微信支付').click()
   await app.tap('支付 ¥29.00')
   await expect(app.sheet).toContainText('当前可用合计 5,900 积分')
+  await expect(app.sheet).toBeFocused()
   await app.look('.order-state')
   await app.inSheet('确认').click()
   await expect(page.getByRole('region', { name: '基础版' })).toContainText('当前套餐')

@@ -8,9 +8,11 @@ let returning: Element | undefined
 
 const height = (layer: Element) => Number(getComputedStyle(layer).zIndex)
 
+const topmost = () => layers.toSorted((a, b) => height(a) - height(b)).at(-1)
+
 /** What lies under the topmost layer can be neither reached nor read out; short messages always are. */
 function closeOffRest() {
-  const top = layers.toSorted((a, b) => height(a) - height(b)).at(-1)
+  const top = topmost()
   for (const part of document.querySelectorAll('.app-frame > :not([role=status])'))
     part.toggleAttribute('inert', top !== undefined && part !== top)
 }
@@ -35,6 +37,9 @@ export function useModalFocus(panel: Readonly<Ref<HTMLElement | null>>) {
     setTimeout(() => {
       returning = undefined
       if (document.activeElement === document.body) opener.focus({ preventScroll: true })
+      // The opener may be gone, as a button is that has done its work.
+      if (document.activeElement === document.body)
+        topmost()?.querySelector<HTMLElement>('[aria-modal]')?.focus({ preventScroll: true })
     })
   })
 }
