@@ -278,7 +278,7 @@ test('a canvas that is opened with a run shows it until it is over, and then wha
   await canvas.selectImages(nodeOf(canvas, 'concepts').id, [1])
   await untilStill(canvas, user)
   await canvas.open(canvas.id, first)
-  expect([canvas.run, dataOf(canvas, 'concepts').rowId]).toEqual([undefined, newest])
+  expect(nodeOf(canvas, 'concepts').id).toBe(newest)
 
   // What is being made is followed, and an edit takes nothing off the board.
   user.service.clock(0)
@@ -290,7 +290,7 @@ test('a canvas that is opened with a run shows it until it is over, and then wha
   await canvas.selectImages(nodeOf(canvas, 'concepts').id, [0])
   setParam(canvas, 'motion', { prompt: 'ink' })
   await canvas.open(canvas.id, last)
-  expect(dataOf(canvas, 'concepts').state).toBe('SUCCESS')
+  expect([canvas.run, dataOf(canvas, 'concepts').state]).toEqual([undefined, 'SUCCESS'])
 })
 
 test('a step is made from the picture that is shown, not from the latest one', async () => {

@@ -43,6 +43,10 @@ import { isRunActive, mergeMaterials } from './runResults'
 export const MAX_CANVAS_NAME = 128
 const EMPTY_GRAPH: CanvasGraph = { schemaVersion: 3, nodes: [], edges: [] }
 
+/** The run is being made, or waits for a pick. */
+const goesOn = (run?: Pick<CanvasRun, 'status'>) =>
+  isRunActive(run?.status) || run?.status === 'AWAITING_SELECTION'
+
 /** The user's canvases, and the one that is open: its board, its price and its runs. */
 export class CanvasModel extends Model {
   canvases: CanvasSummary[] = []
@@ -217,11 +221,12 @@ export class CanvasModel extends Model {
   /** A run that is over may lack what was made last, or is being made, and the user goes on from that. */
   async #showRun(runId: RecordId, current: () => boolean) {
     await this.loadRun(runId)
-    const { historical, run } = this
+    if (!current() || goesOn(this.run)) return
     const [newest] = this.runs
-    if (!current() || !run || isRunActive(run.status) || run.status === 'AWAITING_SELECTION') return
-    if (!historical && String(run.id) === String(newest?.id)) return
-    if (newest && isRunActive(newest.status)) return this.loadRun(newest.id)
+    if (newest && goesOn(newest)) await this.loadRun(newest.id)
+    const { historical, run } = this
+    const holdsLatest = !historical && String(run?.id) === String(newest?.id)
+    if (!current() || holdsLatest || isRunActive(run?.status)) return
     this.run = undefined
     this.nodes = mergeMaterials(this.nodes, this.materials.nodes)
   }
