@@ -21,6 +21,8 @@ export function useRunSheets(screen: CanvasScreen) {
 
   function showRun() {
     if (!screen.alive) return
+    // Whoever has come to a run before the canvas was wholly loaded wants no other one.
+    canvas.launchRequested = ''
     screen.selectedKey = ''
     open.history = false
     open.run = true
