@@ -53,6 +53,7 @@ test('three videos survive a lost reply and a reload, and are compared', async (
   await app.openTool('视频生成')
   await app.tap('查询原任务')
   await expect(page.locator('.history-entry img')).toHaveCount(3, { timeout: 20_000 })
+  await expect(page.locator('.generation-dock')).not.toContainText('还没提交')
   await page.locator('.history-entry').first().click()
   await app.tap('素材库')
   await page.getByText('已存入素材库').waitFor()

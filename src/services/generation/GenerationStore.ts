@@ -188,6 +188,7 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
     Object.assign(this, { duration: 5, count: 1 })
     this.#left = {}
     this.firstFrame = this.lastFrame = undefined
+    this.items = []
     this.references = []
     this.urls = {}
     this.loading = false
@@ -197,11 +198,11 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
   switchKind(kind: GenerationKind) {
     if (kind === this.kind) return
     const { aspectRatio, count, duration, mode, model, prompt, referenceMode, resolution } = this
-    const { firstFrame, lastFrame, referencePolicy, references, urls } = this
+    const { firstFrame, items, lastFrame, referencePolicy, references, urls } = this
     const settings = { aspectRatio, count, duration, mode, model, prompt, referenceMode, resolution }
     const found = this.#left
     this.clear()
-    this.#left = { ...settings, firstFrame, lastFrame, referencePolicy, references, urls }
+    this.#left = { ...settings, firstFrame, items, lastFrame, referencePolicy, references, urls }
     Object.assign(this, found)
     this.kind = kind
     this.models = []
