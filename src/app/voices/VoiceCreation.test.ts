@@ -182,6 +182,7 @@ test('a clone is followed until its sample is there, and the slots are loaded on
   const creation = await prepareClone(user.app, user)
   const now = vi.spyOn(user.service.sandbox.clock, 'now').mockReturnValue(0)
   await creation.submitClone()
+  await expect.poll(() => user.app.models.library.rights?.timbreCloneUsed).toBe(1)
   const loaded = user.sent('/user/right/current/right')
   const stages = []
   for (const time of [1000, 8000, 13_000]) {
@@ -195,6 +196,9 @@ test('a clone is followed until its sample is there, and the slots are loaded on
     [true, false],
   ])
   expect(user.sent('/user/right/current/right') - loaded).toBe(1)
+  // The list of voices shows what has become of others, so it needs their slots too.
+  user.app.navigation.switchTab('voices')
+  await expect.poll(() => user.sent('/user/right/current/right') - loaded).toBe(2)
 })
 
 test.each([

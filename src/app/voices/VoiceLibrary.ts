@@ -12,6 +12,10 @@ export const VOICE_LIBRARY = Symbol('voice library') as InjectionKey<VoiceLibrar
 export class VoiceLibrary extends Feature {
   readonly page: PageRules = {
     offersSignIn: () => this.app.models.voices.tab === 'mine',
+    // A clone that has failed meanwhile no longer takes a slot.
+    enter: () => {
+      if (this.app.models.flow.owner) void this.app.works.loadAccount()
+    },
   }
 
   /** The properties that a voice list has wherever it is mounted. */

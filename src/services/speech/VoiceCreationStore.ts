@@ -190,7 +190,6 @@ export class VoiceCreationStore extends Model {
   /** Looks for the voice of an unconfirmed clone. A design that is under way stays as it is. */
   async recover() {
     await this.#follow(await this.submission.find())
-    if (this.mode === 'design') await this.#reloadSlots()
   }
 
   async refreshClone() {
@@ -331,6 +330,7 @@ export class VoiceCreationStore extends Model {
     this.cloneId = id
     this.#placeOf('clone').step = 2
     this.error = ''
+    void this.#reloadSlots()
     // The clone is made whatever this look brings, and polling looks again.
     await this.refreshClone().catch(() => {})
   }
