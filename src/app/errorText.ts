@@ -50,6 +50,7 @@ const MEDIA_TEXT_KEYS: Record<string, string> = {
 
 const CREATION_ERROR_KEYS: Record<string, string> = {
   INVALID_CLONE_AUDIO: 'cloneAudioLimits',
+  INVALID_CLONE_FORMAT: 'cloneFormats',
   VOICE_QUOTA_FULL: 'voiceQuotaFull',
   CLONE_SUBMISSION_UNKNOWN: 'clonePending',
   CLONE_ARRIVED_LATE: 'cloneArrivedLate',

@@ -202,17 +202,17 @@ test('a clone is followed until its sample is there, and the slots are loaded on
 })
 
 test.each([
-  [{ name: 'a.mp3', duration: 10, size: 52_428_800 }, true],
-  [{ name: 'a.mov', duration: 600 }, true],
-  [{ name: 'a.mp3', duration: 9.9 }, false],
-  [{ name: 'a.mp3', duration: 600.1 }, false],
-  [{ name: 'a.mp3', size: 52_428_801 }, false],
-  [{ name: 'a.m4a' }, false],
-])('the file %j can be cloned: %s', async (file, fits) => {
+  [{ name: 'a.mp3', duration: 10, size: 52_428_800 }, ''],
+  [{ name: 'a.mov', duration: 600 }, ''],
+  [{ name: 'a.mp3', duration: 9.9 }, 'INVALID_CLONE_AUDIO'],
+  [{ name: 'a.mp3', duration: 600.1 }, 'INVALID_CLONE_AUDIO'],
+  [{ name: 'a.mp3', size: 52_428_801 }, 'INVALID_CLONE_AUDIO'],
+  [{ name: 'a.m4a' }, 'INVALID_CLONE_FORMAT'],
+])('choosing the file %j to clone gives the error "%s"', async (file, error) => {
   const { app, phone } = await signedInApp()
   phone.pick(file)
   await app.models.voiceCreation.choose().catch(ignored)
-  expect(app.models.voiceCreation.error).toBe(fits ? '' : 'INVALID_CLONE_AUDIO')
+  expect(app.models.voiceCreation.error).toBe(error)
 })
 
 test('a silent recording gets its warnings; one that the page cuts off leaves that clip and no error', async () => {

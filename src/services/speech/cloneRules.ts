@@ -14,12 +14,12 @@ export const uploadKind = (format: string) => (VIDEO_FORMATS.includes(format) ? 
 
 export function validateAudio(media: PickedMedia | undefined, formats = CLONE_FORMATS): asserts media {
   const { minDuration, maxDuration, maxSizeMB } = CLONE_LIMITS
+  if (media && !formats.includes(media.format)) throw new Error('INVALID_CLONE_FORMAT')
   const fits =
     media &&
     media.duration >= minDuration &&
     media.duration <= maxDuration &&
-    media.size <= maxSizeMB * MEGABYTE &&
-    formats.includes(media.format)
+    media.size <= maxSizeMB * MEGABYTE
   if (!fits) throw new Error('INVALID_CLONE_AUDIO')
 }
 
