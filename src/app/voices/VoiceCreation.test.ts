@@ -86,6 +86,8 @@ test('an unconfirmed clone stops every tab, and is cleared only after a look tha
   user.service.fault({ method: 'POST', path: SAVE, effect: 'hold' })
   await expect(first.submitClone()).rejects.toThrow('request:fail')
   await expect(second.submitClone()).rejects.toThrow('CLONE_SUBMISSION_UNKNOWN')
+  user.service.fault({ method: 'POST', path: '*/info/page', effect: 'never-arrives' })
+  await second.recover().catch(ignored)
   second.submission.giveUp()
   await expect(second.recover()).rejects.toThrow('CLONE_SUBMISSION_UNKNOWN')
   expect(second.submission).toMatchObject({ mayGiveUp: true, pending: first.pending })

@@ -83,17 +83,14 @@ export class VoiceSubmission extends Model {
   async find() {
     const record = this.pending
     if (!record) return undefined
-    try {
-      const [made, another] = madeBy(record, await this.#ownVoices())
-      if (!made || another) throw new Error('CLONE_SUBMISSION_UNKNOWN')
-      this.#forget(record)
-      this.#dropped = []
-      return made.id
-    } catch (error) {
-      // Somebody else may have signed in meanwhile.
-      this.mayGiveUp = this.pending?.owner === record.owner
-      throw error
+    const [made, another] = madeBy(record, await this.#ownVoices())
+    if (!made || another) {
+      this.mayGiveUp = true
+      throw new Error('CLONE_SUBMISSION_UNKNOWN')
     }
+    this.#forget(record)
+    this.#dropped = []
+    return made.id
   }
 
   giveUp() {
