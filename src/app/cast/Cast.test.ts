@@ -86,6 +86,11 @@ test('a cast survives a reload, is charged as quoted, and comes back for the nex
   await app.models.library.api(`/project/roles/${guest!.id}`, 'PUT', changed)
   await cast.open(cast.taskId)
   expect(cast.roles.map(({ timbreId }) => timbreId)).toEqual([host!.timbreId, newer!.id, host!.timbreId])
+
+  const [foreign] = await voicesOf(app, 'ja')
+  await app.models.library.api(`/project/roles/${guest!.id}`, 'PUT', { ...changed, timbreId: foreign!.id })
+  await cast.open(cast.taskId)
+  expect(cast.usedRolesMissingVoice).toMatchObject([{ name: 'Guest' }])
 })
 
 test('the finished dubbing opens in the editor with the confirmed sentences and voices', async () => {

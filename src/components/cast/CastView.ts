@@ -86,9 +86,10 @@ export class CastView extends Model {
     return cluster ? this.speakerTone(cluster.speaker) : ''
   }
 
-  voiceLine({ voiceMode, timbreName, timbreNameEn }: CastRole) {
+  voiceLine({ voiceMode, timbreId, timbreName, timbreNameEn, usableForDestLang }: CastRole) {
     if (voiceMode === 'CLONE_THIS') return this.text('roleRail.voiceCloneThis')
-    return localizedText(timbreName, timbreNameEn, this.locale) || this.text('roleRail.noVoice')
+    const name = localizedText(timbreName, timbreNameEn, this.locale) || this.text('roleRail.noVoice')
+    return timbreId && !usableForDestLang ? `${name} · ${this.text('voicePicker.wrongLanguage')}` : name
   }
 
   askToCancel() {

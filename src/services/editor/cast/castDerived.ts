@@ -36,7 +36,7 @@ export function validCloneSampleIndices(cast: CastEdits, { key, cloneSampleIndic
 }
 
 export function roleHasVoice(cast: CastEdits, role: CastRole) {
-  if (role.voiceMode !== 'CLONE_THIS') return role.timbreId !== null
+  if (role.voiceMode !== 'CLONE_THIS') return role.timbreId !== null && role.usableForDestLang
   return isCloneLength(totalMs(cloneSamplesOf(cast, role.key, role.cloneSampleIndices)))
 }
 
