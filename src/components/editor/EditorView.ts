@@ -175,10 +175,8 @@ export class EditorView extends Model {
   }
 
   openRowAudio(row: number) {
-    if (!this.editor.cueAudioSettings(row)) {
-      this.error = 'EDITOR_AUDIO_RELATION_MISSING'
-      return
-    }
+    this.error = this.editor.cueAudioSettings(row) ? '' : 'videoEditor.pleaseComposeAudio'
+    if (this.error) return
     this.activeRow = row
     this.open('rowAudio', row)
     this.editor.pause()

@@ -75,7 +75,7 @@ export async function auditionCue(editor: EditorSession, index: number) {
   if (!engine || !editor.available) throw new Error('NATIVE_EDITOR_UNAVAILABLE')
   if (editor.cueAudioPending(index)) throw new Error('EDITOR_STALE_AUDIO')
   const keys = editor.cueTrackKeys(index)
-  if (keys.length === 0) throw new Error('EDITOR_AUDIO_RELATION_MISSING')
+  if (keys.length === 0) throw new Error('videoEditor.pleaseComposeAudio')
 
   editor.pause()
   const undisturbed = editor.untilPause()
