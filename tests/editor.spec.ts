@@ -107,6 +107,8 @@ test('on a small phone a row is typed in above the keyboard, and every sheet can
   await lookAndClose('更多操作', '.action-tiles')
   await app.tap('更多操作 2')
   await app.look('.row-actions')
+  await page.getByRole('textbox', { name: '原文字幕' }).fill('')
+  await expect(page.getByRole('button', { name: '重新翻译' })).toBeDisabled()
   await lookAndClose('拆分', '.split-text')
 
   await openPane(app, '花字')
