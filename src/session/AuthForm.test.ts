@@ -136,6 +136,8 @@ test('an account without a password is led to the code, and a reset gives it one
   await form.sendCode()
   form.secret = newestCode()
   expect(missingEntry(form)).toBe('passwordRule')
+  form.newPassword = 'Secret_123'
+  expect(missingEntry(form)).toBe('passwordUnderscore')
   form.newPassword = 'Secret123'
   expect(missingEntry(form)).toBe('passwordMismatch')
   form.confirmation = 'Secret123'

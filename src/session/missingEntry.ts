@@ -28,6 +28,7 @@ function missingSecret({ mode, secret }: AuthForm) {
 
 function missingNewPassword({ mode, newPassword, confirmation }: AuthForm) {
   if (mode !== 'forgot') return ''
+  if (newPassword.includes('_')) return 'passwordUnderscore'
   if (!isStrongPassword(newPassword)) return 'passwordRule'
   return newPassword === confirmation ? '' : 'passwordMismatch'
 }

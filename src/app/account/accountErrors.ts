@@ -8,6 +8,7 @@ export const ACCOUNT_ERROR_TEXT_KEYS: Record<string, string> = {
   INVALID_ORDER: 'paymentDetailsError',
   INVALID_QUOTE: 'purchaseUnavailable',
   PASSWORD_MISMATCH: 'componentsChangePasswordModal.passwordMismatch',
+  UNDERSCORE_IN_PASSWORD: 'passwordUnderscore',
   INVALID_PASSWORD: 'passwordRule',
   SAME_PASSWORD: 'componentsChangePasswordModal.sameAsCurrent',
   LAST_CREDENTIAL: 'componentsAccountSecurityModal.unbindLastMethod',

@@ -153,5 +153,6 @@ export class AccountSecurity extends Model {
 
 function checkNewPassword(password: string, confirmation: string) {
   if (password !== confirmation) throw new Error('PASSWORD_MISMATCH')
+  if (password.includes('_')) throw new Error('UNDERSCORE_IN_PASSWORD')
   if (!isStrongPassword(password)) throw new Error('INVALID_PASSWORD')
 }
