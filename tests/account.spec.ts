@@ -91,7 +91,7 @@ test('an order outlasts a reload at the cashier, and once it is closed buying wo
   await app.inSheet('关闭本次支付').click()
   await payWithAlipay()
   await app.tap('支付 ¥39.00')
-  await expect(app.sheet).toContainText('支付已确认')
+  await expect(app.sheet).toContainText('支付成功')
   expect((await app.service.state(app.phone)).balance).toBe(5900)
 })
 

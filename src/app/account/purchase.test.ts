@@ -103,6 +103,22 @@ test('the old balance does not count as credited when the account cannot be read
   expect(purchase.credited).toBe(true)
 })
 
+test('a status from before the payment does not stand for it', async () => {
+  const user = await buyer(async (pay) => {
+    const { request } = user.phone
+    user.phone.request = async (...call) => {
+      user.phone.request = request
+      const early = await request<never>(...call)
+      await pay()
+      return early
+    }
+    void user.purchase.refresh()
+    return 'success'
+  })
+  await user.purchase.pay()
+  expect(user.purchase.pending?.status).toBe('PAY_SUCCESS')
+})
+
 test('a price that has changed is not paid', async () => {
   const refused = await buyer()
   refused.purchase.quote!.payAmountFen--

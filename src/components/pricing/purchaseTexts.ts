@@ -21,6 +21,9 @@ const PURCHASE_STATUS_TEXT_KEYS: Record<string, string> = {
 export const actionTextKey = (action: string) => PURCHASE_ACTION_TEXT_KEYS[action] ?? 'purchaseConfirm'
 export const channelTextKey = (channel: string) => PAYMENT_CHANNELS[channel]?.textKey ?? channel
 
-export function statusTextKey(order: PendingPurchase) {
-  return mayGiveUp(order) ? 'purchaseNoOrder' : (PURCHASE_STATUS_TEXT_KEYS[order.status] ?? 'purchaseUnknown')
+/** Once the account holds what was paid for, nothing is left to check. */
+export function statusTextKey(order: PendingPurchase, credited: boolean) {
+  if (mayGiveUp(order)) return 'purchaseNoOrder'
+  if (credited && order.status === 'PAY_SUCCESS') return 'modal.paySuccess.title'
+  return PURCHASE_STATUS_TEXT_KEYS[order.status] ?? 'purchaseUnknown'
 }

@@ -128,6 +128,8 @@ export class PurchaseStore extends Model {
         const failure = await payInApp(this.platform, terms.payChannel, payload)
         if (!current()) throw new Error('SESSION_CHANGED')
         this.error = failure
+        // A status that is on its way may be older than the payment.
+        await this.#reading?.catch(() => undefined)
         await this.refresh()
       } catch (cause) {
         const error = messageOf(cause) === 'SUBMIT_UNKNOWN' ? new Error('PURCHASE_PENDING', { cause }) : cause
