@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { categoryOfScope, isRangeValid, workCategories } from './workFilter'
+import { categoryOfScope, isRangeValid, lastDays, workCategories } from './workFilter'
 
 const scope = { taskTypes: [] as number[], createTimeStart: '', createTimeEnd: '' }
 const total = (count: number) => ({ total: count })
@@ -43,4 +43,9 @@ test.each([
   ['soon', '2026-06-10 09:05:07', false],
 ])('the range from "%s" to "%s" is valid: %s', (start, end, valid) => {
   expect(isRangeValid(start, end)).toBe(valid)
+})
+
+test('the last days are whole ones', () => {
+  const { start, end } = lastDays(7)
+  expect([start, end].map((time) => time.slice(11))).toEqual(['00:00:00', '23:59:59'])
 })

@@ -40,11 +40,12 @@ export function formatLocalDateTime(moment: Date) {
   return `${date} ${time}`
 }
 
+/** Whole days, because a day that is picked in place of one of them keeps its time. */
 export function lastDays(days: number) {
   const now = Date.now()
   return {
-    start: formatLocalDateTime(new Date(now - days * DAY_MS)),
-    end: formatLocalDateTime(new Date(now)),
+    start: `${formatLocalDateTime(new Date(now - days * DAY_MS)).slice(0, 10)} 00:00:00`,
+    end: `${formatLocalDateTime(new Date(now)).slice(0, 10)} 23:59:59`,
   }
 }
 
