@@ -111,8 +111,7 @@ export class AppController {
   copyUrl = async (text: string) => {
     try {
       await navigator.clipboard.writeText(text)
-      const isAddress = /^https?:/.test(text)
-      this.state.notice = isAddress ? this.t('copied') : this.message('developerConsole.copied')
+      this.state.notice = this.message('developerConsole.copied')
     } catch {
       this.state.notice = this.message('developerConsole.copyFailed')
     }
