@@ -271,10 +271,12 @@ test('a canvas that is opened with a run shows it until it is over, and then wha
   setParam(canvas, 'concepts', { imageCount: 2 })
   await run(canvas, user)
   const first = canvas.run!.id
+  setParam(canvas, 'motion', { prompt: 'rain' })
   await run(canvas, user)
   const newest = nodeOf(canvas, 'concepts').id
   await canvas.open(canvas.id, first)
   expect(canvas.run!.id).toBe(first)
+  expect([canvas.historical, canvas.canSelectImages(nodeOf(canvas, 'concepts'))]).toEqual([true, true])
   await canvas.selectImages(nodeOf(canvas, 'concepts').id, [1])
   await untilStill(canvas, user)
   await canvas.open(canvas.id, first)

@@ -120,8 +120,10 @@ export class RunFollowing {
 
   canSelectImages({ state }: CanvasRunNode) {
     const { pending, historical, run, editable } = this.model
-    if (pending || historical) return false
-    return awaitsImages(state) || (state === 'SUCCESS' && runInputCount(run) === 1 && editable)
+    if (pending) return false
+    // A run that waits goes on with the steps that it was started with, whatever has become of the board.
+    if (awaitsImages(state)) return true
+    return state === 'SUCCESS' && !historical && runInputCount(run) === 1 && editable
   }
 
   async selectImages(nodeId: RecordId, indices: number[]) {
@@ -188,7 +190,8 @@ export class RunFollowing {
     const materials = await this.#readMaterials()
     if (!current()) return
     this.model.materials = materials
-    this.apply()
+    // A board that was edited keeps what it shows of its run.
+    if (!this.model.historical) this.apply()
   }
 
   async #readMaterials() {
