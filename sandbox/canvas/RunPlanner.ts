@@ -6,7 +6,7 @@ import type { Sandbox } from '../Sandbox.ts'
 import { Voices } from '../voices/Voices.ts'
 import { catalogEntry } from './catalog.ts'
 import { feedersOf, isStep, reach, stepsInOrder } from './graph.ts'
-import { latestOutput } from './materials.ts'
+import { hasResult, latestOutput } from './materials.ts'
 import type { Canvas, CanvasGraph, GraphNode, Run, RunItem, RunNode } from './records.ts'
 import { CANVAS_REFUSALS } from './refusals.ts'
 import { mainInput, STEPS } from './steps.ts'
@@ -138,11 +138,12 @@ export class RunPlanner {
       throw new Refusal(CANVAS_REFUSALS.noReference)
   }
 
+  /** What the board shows of the step. Nothing can be made from images that still wait for the pick. */
   #reused(step: GraphNode, base?: RunItem): RunNode | undefined {
-    const done = (node: RunNode) =>
-      node.step.key === step.key && node.step.capability === step.capability && node.state === 'SUCCESS'
-    const earlier = base?.nodes.find(done) ?? latestOutput(this.runs, done)?.node
-    return earlier && { ...earlier, cost: 0, charge: undefined, reused: true }
+    const isResult = (node: RunNode) =>
+      node.step.key === step.key && node.step.capability === step.capability && hasResult(node)
+    const earlier = base?.nodes.find(isResult) ?? latestOutput(this.runs, isResult)?.node
+    return earlier?.state === 'SUCCESS' ? { ...earlier, cost: 0, charge: undefined, reused: true } : undefined
   }
 
   /** How long the video or sound will be that reaches a step; 0 when none does. */

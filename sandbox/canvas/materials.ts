@@ -20,7 +20,7 @@ export function latestOutput(runs: Run[], fits: (node: RunNode) => boolean) {
   return undefined
 }
 
-const hasResult = ({ state }: RunNode) => state === 'SUCCESS' || state.startsWith('AWAITING')
+export const hasResult = ({ state }: RunNode) => state === 'SUCCESS' || state.startsWith('AWAITING')
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 const feederKeys = (graph: CanvasGraph, key: string) => feedersOf(graph, key).map((feeder) => feeder.key)
 const settingsOf = (params: object = {}) => Object.entries(params).toSorted(([a], [b]) => a.localeCompare(b))

@@ -18,8 +18,8 @@ export const CANVAS_REFUSALS = {
   ],
   upstream: [
     18004,
-    '前面的节点还没有结果，请先运行它们',
-    'The earlier nodes have no results yet. Run them first.',
+    '前面的节点还没有可用的结果，请先运行它们或选好图片',
+    'The earlier nodes have no results to use yet. Run them or pick an image first.',
   ],
   noStep: [18007, '这一步已不在画布上', 'This step is no longer on the canvas.'],
   movedOn: [18005, '节点状态已变化，请刷新后再试', 'This node has moved on. Refresh and try again.'],
