@@ -30,7 +30,7 @@ export class Canvas extends Feature {
     leave: () => this.#model.pause(),
     hidden: () => this.#model.pause(),
     enter: () => void this.#goOn(),
-    shown: () => this.#goOn(),
+    shown: () => this.#goOn(this.#model.editing ? undefined : this.#model.renewList()),
     back: () => {
       if (!this.#model.editing) return false
       // The list loads when it appears.

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { openDialogs } from '@/platform/dialogs'
 import { sweepFaults } from '@/testing/sweepFaults'
 import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
-import { fromTemplate } from '@/testing/testCanvas'
+import { fromTemplate, untilStill } from '@/testing/testCanvas'
 import type { AppController } from '../AppController'
 
 const attempt = (work: Promise<unknown>) => work.catch(() => undefined)
@@ -54,6 +54,16 @@ test('a run that was accepted is no failure, though it can’t be read', async (
   expect(await canvas.confirmRun()).toMatch(/^\d+$/)
   expect([canvas.pending, canvas.quote, Boolean(canvas.error)]).toEqual([undefined, undefined, true])
   expect(canvas.run?.status).toBe('PENDING')
+})
+
+test('a run that has ended out of sight has ended in the list', async () => {
+  const { user, canvas } = await quoted()
+  await canvas.confirmRun()
+  user.app.navigation.go('canvas')
+  await canvas.list()
+  await untilStill(canvas, user)
+  await user.app.navigation.show()
+  expect(canvas.canvases[0]!.latestRunStatus).toBe('SUCCESS')
 })
 
 test('a price holds for the graph that was quoted', async () => {

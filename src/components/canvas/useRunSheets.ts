@@ -45,6 +45,12 @@ export function useRunSheets(screen: CanvasScreen) {
     if (canvas.quote) screen.selectedKey = ''
   }
 
+  /** Only the shown run is followed, so the others may have gone on since the canvas was opened. */
+  function openHistory() {
+    open.history = true
+    void canvas.refreshRuns()
+  }
+
   const openRun = (runId: RecordId) => screen.attempt(() => canvas.loadRun(runId).then(showRun))
 
   async function showRunOfSelected() {
@@ -74,5 +80,5 @@ export function useRunSheets(screen: CanvasScreen) {
 
   onMounted(canvas.resume)
 
-  return { open, openLaunch, closeLaunch, send, runPartial, openRun, showRunOfSelected }
+  return { open, openLaunch, closeLaunch, send, runPartial, openHistory, openRun, showRunOfSelected }
 }

@@ -22,6 +22,7 @@ import type {
   CanvasRecord,
   CanvasRun,
   CanvasRunNode,
+  CanvasRunStatus,
   CanvasRunSummary,
   CanvasSummary,
   CatalogEntry,
@@ -44,8 +45,7 @@ export const MAX_CANVAS_NAME = 128
 const EMPTY_GRAPH: CanvasGraph = { schemaVersion: 3, nodes: [], edges: [] }
 
 /** The run is being made, or waits for a pick. */
-const goesOn = (run?: Pick<CanvasRun, 'status'>) =>
-  isRunActive(run?.status) || run?.status === 'AWAITING_SELECTION'
+const goesOn = (status?: CanvasRunStatus | null) => isRunActive(status) || status === 'AWAITING_SELECTION'
 
 /** The user's canvases, and the one that is open: its board, its price and its runs. */
 export class CanvasModel extends Model {
@@ -176,13 +176,21 @@ export class CanvasModel extends Model {
 
   async list() {
     this.editing = false
-    await this.#whileLoading(async (current) => {
-      const [canvases] = await Promise.all([
-        this.library.api<CanvasSummary[] | null>('/canvas'),
-        this.#loadCatalog(),
-      ])
-      if (current()) this.canvases = (canvases ?? []).filter(({ id }) => !this.#deleted.has(String(id)))
+    await this.#whileLoading(async () => {
+      await Promise.all([this.#loadCanvases(), this.#loadCatalog()])
     })
+  }
+
+  /** Reads the list again in its place: a run that it shows may have gone on out of sight. */
+  async renewList() {
+    const showsOpenRun = this.canvases.some(({ latestRunStatus }) => goesOn(latestRunStatus))
+    if (showsOpenRun && !this.loading) await this.#loadCanvases()
+  }
+
+  async #loadCanvases() {
+    const current = this.follow()
+    const canvases = await this.library.api<CanvasSummary[] | null>('/canvas')
+    if (current()) this.canvases = (canvases ?? []).filter(({ id }) => !this.#deleted.has(String(id)))
   }
 
   async ensureCatalog() {
@@ -221,9 +229,9 @@ export class CanvasModel extends Model {
   /** A run that is over may lack what was made last, or is being made, and the user goes on from that. */
   async #showRun(runId: RecordId, current: () => boolean) {
     await this.loadRun(runId)
-    if (!current() || goesOn(this.run)) return
+    if (!current() || goesOn(this.run?.status)) return
     const [newest] = this.runs
-    if (newest && goesOn(newest)) await this.loadRun(newest.id)
+    if (newest && goesOn(newest.status)) await this.loadRun(newest.id)
     const { historical, run } = this
     const holdsLatest = !historical && String(run?.id) === String(newest?.id)
     if (!current() || holdsLatest || isRunActive(run?.status)) return

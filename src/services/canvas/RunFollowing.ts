@@ -86,7 +86,9 @@ export class RunFollowing {
         model.library.api<CanvasRunSummary[] | null>(runsPath(model.id)),
         this.#refreshMaterials(),
       ])
-      if (current()) model.runs = runs ?? []
+      if (!current()) return
+      model.runs = runs ?? []
+      if (model.error === this.#readError) model.error = ''
     })
   }
 

@@ -13,7 +13,7 @@ import type {
 export const RUN_PAGE_SIZE = 20
 
 /** The run goes on without the user. */
-export const isRunActive = (status?: CanvasRunStatus) => status === 'PENDING' || status === 'RUNNING'
+export const isRunActive = (status?: CanvasRunStatus | null) => status === 'PENDING' || status === 'RUNNING'
 
 export const awaitsImages = (state?: CanvasNodeState) =>
   state === 'AWAITING_SELECTION' || state === 'AWAITING_IMAGE_SET'
