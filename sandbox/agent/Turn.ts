@@ -158,14 +158,14 @@ export class Turn {
 
   #offerRedo() {
     const { conversation, sandbox } = this
-    const [planId, plan] = [...conversation.plans].findLast(([, { runs }]) => runs.length) ?? []
+    const canvases = sandbox.part(Canvases)
+    const own = canvases.of(conversation.user)
+    const [planId, plan] = [...conversation.plans].findLast(([, { canvas }]) => own.includes(canvas)) ?? []
     if (!plan) return this.#say(this.#word('nothingToRedo'))
     const named = plan.steps.find(({ label }) => this.text.toLowerCase().includes(label.toLowerCase()))
     const { stepKey, label: stepLabel } = named ?? plan.steps[0]!
     const mode = 'WITH_DOWNSTREAM'
-    const { estimatedCredits } = sandbox
-      .part(Canvases)
-      .quote(conversation.user, plan.canvas, redoOf(plan, stepKey, mode))
+    const { estimatedCredits } = canvases.quote(conversation.user, plan.canvas, redoOf(stepKey, mode))
     const card = { planId, stepKey, stepLabel, mode, estimatedCredits, status: 'AWAITING_CONFIRM' }
     this.#say(this.#word('redo'))
     addToolRow(conversation, 'plan_rerun_step', card)

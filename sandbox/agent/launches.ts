@@ -4,7 +4,7 @@ import type { ServiceEvent } from '../eventStream.ts'
 import { Input } from '../Input.ts'
 import { Refusal, type Reason } from '../refusals.ts'
 import type { Sandbox } from '../Sandbox.ts'
-import type { Conversation, PlanProposal } from './Conversations.ts'
+import type { Conversation } from './Conversations.ts'
 
 const USED: Reason = [18001, '这个方案已经确认过了', 'This proposal was confirmed already.']
 
@@ -42,11 +42,7 @@ export const rerunStep: Launch = (sandbox, conversation, body) => {
     const canvases = sandbox.part(Canvases)
     const [planId, plan] = planOf(conversation, body)
     const mode = body.text('mode', { pattern: /^(WITH_DOWNSTREAM|NODE_ONLY|REPAIR_FAILED)$/ })
-    const run = canvases.start(
-      user,
-      canvases.get(user, plan.canvas.id),
-      redoOf(plan, body.text('stepKey'), mode),
-    )
+    const run = canvases.start(user, canvases.get(user, plan.canvas.id), redoOf(body.text('stepKey'), mode))
     operations.set(operationId, launched(conversation, planId, run))
     // A redo that was proposed must not be offered again.
     for (const row of rows.filter(({ toolName }) => toolName === 'plan_rerun_step')) {
@@ -57,16 +53,12 @@ export const rerunStep: Launch = (sandbox, conversation, body) => {
   return ['plan_rerun_launched', operations.get(operationId)!]
 }
 
-export function redoOf({ item, runs }: PlanProposal, startNodeKey: string, mode: string): PartialRunRequest {
-  const base = runs.at(-1)
-  return {
-    startNodeKey,
-    mode: mode === 'NODE_ONLY' ? mode : 'WITH_DOWNSTREAM',
-    item,
-    baseRunId: base?.id,
-    baseItemKey: base?.items[0]?.key,
-  }
-}
+/** Goes on from the inputs and results that the canvas has by now. */
+export const redoOf = (startNodeKey: string, mode: string): PartialRunRequest => ({
+  startNodeKey,
+  mode: mode === 'NODE_ONLY' ? mode : 'WITH_DOWNSTREAM',
+  item: { inputAssetIds: {} },
+})
 
 function planOf({ plans }: Conversation, body: Input) {
   const planId = body.text('planId')

@@ -1,5 +1,6 @@
 import { BufferSource, Input, MP4 } from 'mediabunny'
 import { afterEach, expect, test, vi } from 'vitest'
+import { stepsOf } from '@/services/agent/agentRecords'
 import { historyItems } from '@/services/agent/historyItems'
 import { EFFECTS, sweepFaults } from '@/testing/sweepFaults'
 import { PHONE_NUMBER, reloadedApp, signedInApp, type SignedInApp } from '@/testing/testApp'
@@ -111,7 +112,7 @@ test('a confirmation goes on when the agent is left, and is known on the way bac
   expect(agent.needsRefresh).toBe(false)
 })
 
-test('the film of a plan is as long as its card says, has the voice-over, and stays up to date when saved', async () => {
+test('the film of a plan is as long as its card says, has the voice-over, stays up to date when saved, and is redone as it is', async () => {
   const user = await signedInApp()
   const agent = await finishedPlan(user)
   agent.pause()
@@ -126,6 +127,15 @@ test('the film of a plan is as long as its card says, has the voice-over, and st
   await canvas.save()
   await canvas.refreshRuns()
   expect(canvas.materials.nodes.filter(({ stale }) => stale)).toEqual([])
+
+  await canvas.preparePartial('shot1', 'NODE_ONLY')
+  await canvas.confirmRun()
+  const { taskId } = canvas.currentItem!.nodes[0]!
+  await agent.resume()
+  await redo('film')(user.app)
+  await planEnds(user.app)
+  expect(stepsOf(card(user.app, 'plan_group'))[0]).toMatchObject({ stepKey: 'shot1', taskId })
+  agent.pause()
 })
 
 test('a reply that breaks off locks sending until the status was checked', async () => {
