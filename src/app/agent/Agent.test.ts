@@ -242,6 +242,17 @@ test('a task that failed and was run again elsewhere is followed to its new end'
   agent.pause()
 })
 
+test('what a failed plan gives back counts at once', async () => {
+  const user = await signedInApp()
+  const agent = await ask(user, '一键成片 [fail]')
+  user.service.clock(1)
+  await confirm('plan_group')(user.app)
+  user.service.clock(AT_ONCE)
+  await agent.outcomes.refreshPlans()
+  await vi.waitFor(() => expect(agent.balance).toBe(user.account().balance))
+  agent.pause()
+})
+
 test('a plan whose canvas was deleted is history, and is asked for no more', async () => {
   const user = await signedInApp()
   const agent = await finishedPlan(user)

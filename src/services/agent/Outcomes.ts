@@ -59,9 +59,12 @@ export class Outcomes {
       else if (run && idText(run.canvasId) === idText(canvasId)) showRun(plan, run)
       agent.revision++
     }
-    await Promise.allSettled(this.#running.map(read))
-    if (shown() && latest() && this.#running.length)
-      this.#timer = setTimeout(() => void this.refreshPlans(), POLL_MS)
+    const running = this.#running
+    await Promise.allSettled(running.map(read))
+    if (!shown() || !latest()) return
+    // What a run did not deliver has been given back.
+    if (running.some(({ state }) => state !== 'running')) void agent.refreshUsage()
+    if (this.#running.length) this.#timer = setTimeout(() => void this.refreshPlans(), POLL_MS)
   }
 
   stopPlanPolling() {
