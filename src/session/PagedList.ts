@@ -62,6 +62,16 @@ export class PagedList<T extends { id: unknown }> extends Model {
     this.records = this.records.map((known) => (known.id === record.id ? { ...known, ...record } : known))
   }
 
+  /** Shows the records as they are now, each in its place, as far down as any of them may have changed. */
+  async renew(mayChange: (record: T) => boolean) {
+    const pages = Math.ceil((this.records.findLastIndex(mayChange) + 1) / PAGE_SIZE)
+    for (let page = 1; page <= pages; page++) {
+      // The filter would leave out those that no longer fit it.
+      const { records } = await this.load(page, this.keyword, '')
+      for (const record of records) this.update(record)
+    }
+  }
+
   /** Takes out a record that the service has deleted. */
   remove(id: T['id']) {
     this.#removed.add(id)

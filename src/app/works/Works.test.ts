@@ -59,6 +59,22 @@ test('a work that ends on its own page has ended in the list too', async () => {
   expect(works.records.find(({ id }) => id === work.id)).toMatchObject({ status: 1, progress: 100 })
 })
 
+test('a work that ended while its list was out of sight has ended when the list is back', async () => {
+  const { app, work } = await openedVideo()
+  const { works } = app.models.library
+  const listed = () => works.records.find(({ id }) => id === work.id)?.status
+  await app.works.openWorks()
+  app.navigation.go('account')
+  works.update({ ...work, status: 0 })
+  app.navigation.back()
+  await vi.waitFor(() => expect(listed()).toBe(1))
+
+  app.navigation.hide()
+  works.update({ ...work, status: 0 })
+  await app.navigation.show()
+  expect(listed()).toBe(1)
+})
+
 test('the way back shows the work that was left, though another was opened since', async () => {
   const { app, state, work } = await openedVideo()
   await app.works.openWorks()

@@ -23,7 +23,14 @@ export class Works extends Feature {
     },
   }
 
-  readonly page: PageRules = { tabBar: true }
+  readonly page: PageRules = {
+    tabBar: true,
+    enter: (way) => {
+      // The screen tells of a lost line itself, as it asks for its counts.
+      if (way === 'back') void this.#renewWorks().catch(() => {})
+    },
+    shown: () => this.#renewWorks(),
+  }
 
   /** Covers that could not be fetched since the works were listed. */
   readonly #lostCovers = new Set<string>()
@@ -115,6 +122,9 @@ export class Works extends Feature {
     this.#lostCovers.add(id)
     await this.loadCovers([{ coverS3Id: Number(id) }]).catch(() => {})
   }
+
+  /** What still ran when the list went out of sight may have ended. */
+  #renewWorks = () => this.#listWorks((works) => works.renew(({ status }) => status === 0))
 
   /** A work that has ended may have given its credits back. */
   async #followWorks() {
