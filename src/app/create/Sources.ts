@@ -1,3 +1,4 @@
+import { isLocalMedia } from '@/platform/mediaFiles'
 import type { NormalizedRegion } from '@/services/tasks/TaskForm'
 import { isRefusal } from '@/session/isRefusal'
 import { mediaInfoFromAsset, mediaRejection } from '@/session/mediaConstraints'
@@ -130,7 +131,7 @@ export class Sources extends Feature {
       taskForm.portrait ??= portrait
     }
     flow.reuseAsset(batch.assets.find(({ id }) => id === assetId)!)
-    void this.#loadAddress().catch(() => {})
+    if (!flow.video?.path) void this.#loadAddress().catch(() => {})
   }
 
   /** The form's work is being uploaded or sent; until it is done, it keeps its page. */
@@ -173,15 +174,15 @@ export class Sources extends Feature {
     this.app.runner.runAction(async () => {
       const { models, state } = this.app
       const open = !state.sourcePreviewOpen && models.flow.video !== undefined
-      if (open) await this.#loadAddress()
-      state.sourcePreviewOpen = open
+      if (!open || (await this.#loadAddress())) state.sourcePreviewOpen = open
     })
 
-  openRegion = async () => {
-    const { models, state } = this.app
-    if (!state.sourcePreviewOpen) await this.previewSource()
-    if (models.flow.video?.path && state.page === 'create') state.regionOpen = true
-  }
+  openRegion = () =>
+    this.app.runner.runAction(async () => {
+      const { state } = this.app
+      if ((await this.#loadAddress()) && state.page === 'create' && !this.locked)
+        state.sourcePreviewOpen = state.regionOpen = true
+    })
 
   applyRegions = async (regions: NormalizedRegion[]) => {
     this.app.models.taskForm.regions = regions
@@ -211,13 +212,22 @@ export class Sources extends Feature {
     return quotes.estimate()
   }
 
-  /** A video of the library is played and pictured from a temporary address. */
+  /**
+   * A video of the library is played and pictured from an address that runs out, so each look asks for a new one. False
+   * when another video was chosen meanwhile.
+   */
   async #loadAddress() {
     const { flow, library } = this.app.models
     const { recovery, video } = flow
-    if (!video || video.path || !recovery) return
-    const urls = await library.mediaUrls([recovery.fileId])
-    video.path = urls[String(recovery.fileId)] ?? ''
-    if (!video.path) throw new Error('RESULT_NOT_READY')
+    if (!video || !recovery) return false
+    const { path } = video
+    if (isLocalMedia(path)) return true
+    const { fileId } = recovery
+    const address = (await library.mediaUrls([fileId]))[String(fileId)]
+    if (flow.recovery?.fileId !== fileId) return false
+    if (!address) throw new Error('RESULT_NOT_READY')
+    // A second tap must not start over what the first one has opened.
+    if (video.path === path) video.path = address
+    return true
   }
 }

@@ -507,6 +507,15 @@ test('a picker that had to wait does not open once the form is left', async () =
   expect(user.app.models.flow.video?.name).toBe('0.mp4')
 })
 
+test('a library video whose address has run out is looked at under a new one', async () => {
+  const user = await signedInApp()
+  await WAYS.single(user)
+  const { flow } = user.app.models
+  flow.video!.path = 'run out'
+  await user.app.sources.openRegion()
+  expect([user.state.regionOpen, flow.video!.path]).toEqual([true, expect.stringContaining('://')])
+})
+
 test('a task that a gateway gave up on stays open until it is looked up', async () => {
   const user = await signedInApp()
   await WAYS.single(user)
