@@ -97,17 +97,20 @@ export class Navigation {
 
   /** The page became visible: restores or checks the session and takes up polling. */
   show = async () => {
-    const { models, runner, state, t } = this.app
+    const { models, runner, state, t, works } = this.app
     this.shown = true
     await this.followSession()
     const { sessionRevision } = models.flow
     try {
       // Whoever has begun to sign in may be somebody else.
       const signingIn = state.showLogin && (models.auth.phone || models.auth.email)
-      if (!signingIn && (await models.flow.restore())) await this.login()
+      const restored = !signingIn && (await models.flow.restore())
+      if (restored) await this.login()
       else if (state.awaited) this.#earlyTap()
       await models.guard.validate()
       await models.purchase.refresh()
+      // Credits may have been bought on the website, or a new day has begun for the check-in.
+      if (!restored && models.flow.owner) void works.loadAccount()
     } catch (error) {
       state.awaited = ''
       this.#openedByGuest ||= !models.flow.owner

@@ -21,7 +21,8 @@ export function pageRules(app: AppController) {
     avatar: app.avatarTool.page,
     account: app.account.page,
     'account-extras': app.account.extrasPage,
-    rights: {},
+    // The ledger shows the balance too.
+    rights: app.account.page,
     pricing: app.account.pricingPage,
     developer: app.account.developerPage,
   } satisfies Record<string, PageRules>

@@ -16,6 +16,7 @@ export class AvatarTool extends Feature {
       // A video that failed meanwhile has given its credits back.
       if (this.app.models.flow.owner) void this.app.works.loadAccount()
     },
+    shown: () => this.app.models.avatarSpeech.ensureQuote(),
     leave: () => (this.state.avatarSettingsOpen = false),
     signedIn: () => this.load(),
 

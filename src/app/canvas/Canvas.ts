@@ -30,7 +30,11 @@ export class Canvas extends Feature {
     leave: () => this.#model.pause(),
     hidden: () => this.#model.pause(),
     enter: () => void this.#goOn(),
-    shown: () => this.#goOn(this.#model.editing ? undefined : this.#model.renewList()),
+    shown: async () => {
+      await this.#goOn(this.#model.editing ? undefined : this.#model.renewList())
+      // Whoever was short of credits may have bought some on the website.
+      await this.#model.renewQuote().catch(() => undefined)
+    },
     back: () => {
       if (!this.#model.editing) return false
       // The list loads when it appears.

@@ -66,6 +66,19 @@ test('a run that has ended out of sight has ended in the list', async () => {
   expect(canvas.canvases[0]!.latestRunStatus).toBe('SUCCESS')
 })
 
+test('credits bought outside the app count when one comes back to a run that lacked them', async () => {
+  const { user, canvas } = await quoted()
+  const { accounts, credits } = user.service.sandbox
+  const person = accounts.byPhone(PHONE_NUMBER)!
+  credits.spend(person, credits.balance(person).total, 'Spent')
+  await canvas.prepareRun()
+  expect(canvas.canConfirm).toBe(false)
+  credits.raise(person, 'purchase', 500, 'packs', 'Bought')
+  user.app.navigation.go('canvas')
+  await user.app.navigation.show()
+  expect(canvas.canConfirm).toBe(true)
+})
+
 test('a price holds for the graph that was quoted', async () => {
   const { canvas } = await quoted()
   canvas.nodes[0]!.data.params!.imageCount = 4

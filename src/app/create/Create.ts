@@ -24,6 +24,11 @@ export class Create extends Feature {
       // The quote tells the balance too, which may have been topped up meanwhile.
       if (way === 'back' && !sources.locked) void quotes.estimate()
     },
+    // Whoever was short of credits may have bought some on the website.
+    shown: () => {
+      const { quotes, sources, state } = this.app
+      if (state.quote && state.quoteError && !sources.locked) return quotes.estimate()
+    },
     signedIn: () => this.app.sources.load(),
 
     pickers: () => [

@@ -72,6 +72,19 @@ test('speech opens as a work, and its draft stays locked until a new one is begu
   expect([app.models.speech.ready, account().charges]).toEqual([true, 1])
 })
 
+test('credits bought outside the app count when one comes back to it', async () => {
+  const { app, service } = await signedInApp()
+  const { accounts, credits } = service.sandbox
+  const user = accounts.byToken(app.models.flow.token)!
+  credits.spend(user, credits.balance(user).total, 'Spent')
+  await write(app)
+  expect(app.models.speech.ready).toBe(false)
+  credits.raise(user, 'purchase', 500, 'packs', 'Bought')
+  await app.navigation.show()
+  expect(app.models.speech.ready).toBe(true)
+  await vi.waitFor(() => expect(app.totalCredits).toBe(500))
+})
+
 test.each(['lose-reply', 'refuse'] as const)(
   'speech that meets "%s" leaves the video form as it was',
   async (effect) => {

@@ -26,6 +26,8 @@ export class SpeechTool extends Feature {
       // The quote tells the balance too, which may have been topped up meanwhile.
       if (way === 'back' && !speech.locked) void speech.estimate()
     },
+    // Whoever was short of credits may have bought some on the website.
+    shown: () => this.app.models.speech.ensureQuote(),
 
     leave: () => {
       this.state.speechSettingsOpen = false

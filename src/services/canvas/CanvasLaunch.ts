@@ -58,11 +58,23 @@ export class CanvasLaunch {
   }
 
   prepareRun(items?: LaunchItem[]) {
+    this.invalidateQuote()
     return this.#quote(runsPath, () => ({ items: items ?? this.model.launchItems() }))
   }
 
   preparePartial(startNodeKey: string, mode: PartialMode, fromRun?: boolean) {
+    this.invalidateQuote()
     return this.#quote(partialRunsPath, () => partialRunRequest(this.model, startNodeKey, mode, fromRun))
+  }
+
+  /** Asks again for a price that the balance didn't cover. */
+  async renewQuote() {
+    const quoted = this.#quoted
+    if (!quoted || this.model.quote?.sufficient) return
+    await this.#quote(
+      () => quoted.endpoint,
+      () => quoted.request,
+    )
   }
 
   invalidateQuote() {
@@ -119,7 +131,6 @@ export class CanvasLaunch {
       endpoint: pathOf(model.id),
       request: requestOf(),
     }
-    this.invalidateQuote()
     await model.whileBusy(async (current) => {
       const quote = await model.library
         .api<CanvasQuote>(`${quoted.endpoint}/quote`, 'POST', quoted.request)

@@ -354,6 +354,7 @@ export class CanvasModel extends Model {
   /** `fromRun` tells that the shown run was open, and not just the board. */
   preparePartial = (startNodeKey: string, mode: PartialMode, fromRun?: boolean) =>
     this.#launch.preparePartial(startNodeKey, mode, fromRun)
+  renewQuote = () => this.#launch.renewQuote()
   invalidateQuote = () => this.#launch.invalidateQuote()
   /** These three give the id of the run once the service has accepted it. */
   confirmRun = () => this.#launch.confirm()

@@ -267,9 +267,9 @@ export class SpeechDraft extends Model implements SpeechContent {
     }
   }
 
-  /** Asks for the quote that a change has dropped, unless that is under way or has just failed. */
+  /** Asks for the quote that a change has dropped or the balance didn't cover, unless that is under way or has just failed. */
   async ensureQuote() {
-    if (this.valid && !this.locked && !this.quote && !this.quoting && !this.error) await this.estimate()
+    if (this.valid && !this.locked && !this.ready && !this.quoting && !this.error) await this.estimate()
   }
 
   async submit(credits: number) {
