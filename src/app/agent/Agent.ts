@@ -39,6 +39,8 @@ export class Agent extends Feature {
     await agentMedia.upload()
     if (!current()) return
     agent.uploading = false
+    // The files took up storage, whose use comes with the account.
+    void this.app.works.loadAccount()
     const done = agentMedia.files.filter(({ state }) => state === 'done')
     for (const file of done) agent.attach(file)
     if (!done.length || done.length < agentMedia.files.length) return
