@@ -89,6 +89,12 @@ test('a picture and a script become a video that lasts as long as the speech', a
   await page.getByRole('button', { name: /试听音频/ }).waitFor()
   await app.look('.price')
 
+  await app.tap(/1\.00×/)
+  await page.getByRole('tab', { name: '历史 1' }).click()
+  await app.inSheet(/^大家好/).click()
+  await app.inSheet('确认').click()
+  await app.tap('撤销上一次覆盖')
+
   await app.service.fault({ method: 'POST', path: '/avatar', effect: 'lose-reply' })
   await app.tap('生成视频')
   await app.look('.price-sheet')
