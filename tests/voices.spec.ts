@@ -105,11 +105,13 @@ test('a voice is designed from an idea, renamed and deleted', async ({ app, page
   await app.look('.sound-row')
   await app.tap('保存到我的音色')
 
+  await app.tap('试听音色 说书人')
   await app.tap('更多 说书人')
   await app.tap('编辑')
   await sheet.getByLabel('音色名字').fill('老先生')
   await app.look('.native-sheet textarea')
   await app.tap('保存')
+  await expect(page.locator('.mini-info')).toContainText('老先生')
   await app.tap('更多 老先生')
   await app.tap('删除')
   await app.look('.danger-button')
