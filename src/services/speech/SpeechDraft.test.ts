@@ -123,7 +123,8 @@ test.each([
   const before = copyContent(speech)
   speech.applyPreset(example, locale)
   expect(speech).toMatchObject({ ...result, markers: [] })
-  speech.undoPreset()
+  for (const preset of [1, 1, 2]) speech.applyPreset(SPEECH_PRESETS[preset]!.example, locale)
+  for (const _ of [1, 2, 3]) speech.undoPreset()
   expect([copyContent(speech), speech.canUndo]).toEqual([before, false])
 })
 
@@ -146,6 +147,14 @@ test('the source is translated only when it has changed, and an edit made meanwh
   speech.updateText('My own words.')
   await late
   expect([speech.text, speech.translation.translating]).toEqual(['My own words.', false])
+
+  await speech.translateSource(false, true)
+  const tones = [marker(3)]
+  speech.updateMarkers(tones)
+  speech.update({ originalText: '再见。' })
+  await speech.translateSource()
+  speech.undoPreset()
+  expect([speech.markers, speech.untranslated]).toEqual([tones, true])
 })
 
 test('an empty translation leaves both texts as they are', async () => {
@@ -168,6 +177,8 @@ test.each([
     speech.update({ originalText: '谢谢。' })
     service.fault({ method: 'POST', path: TRANSLATION, effect: 'never-arrives' })
     await speech.translateSource()
+    await speech.translateSource(true, true)
+    speech.undoPreset()
     speech.applyPreset(example)
     speech.undoPreset()
     await speech.estimate()
@@ -177,6 +188,9 @@ test.each([
     expect(speech.ready).toBe(true)
     await speech.translation.intoScript()
     expect([speech.text, speech.ready]).toEqual(['Thank you.', true])
+    speech.undoPreset()
+    await speech.translateSource()
+    expect([speech.text, speech.canUndo]).toEqual(['Many thanks.', false])
   },
 )
 

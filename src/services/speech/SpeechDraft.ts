@@ -52,8 +52,11 @@ export class SpeechDraft extends Model implements SpeechContent {
   emotion: ToneEmotion = 'neutral'
   markers: ToneMarker[] = []
   textNormalization: SpeechContent['textNormalization'] = 'auto'
-  /** What a preset or a record of the history replaced: the content, and the source that its script belonged to. */
-  overwrite: { content: SpeechContent; translatedFingerprint: string } | null = null
+  /**
+   * What presets, records of the history and translations replaced, the latest last: the content, and the source that
+   * its script belonged to. Who looks through the presets must not lose the script that they began with.
+   */
+  overwritten: { content: SpeechContent; translatedFingerprint: string }[] = []
   quote: SpeechQuote | null = null
   /** The signature that the quote was asked for. */
   quoteKey = ''
@@ -92,7 +95,7 @@ export class SpeechDraft extends Model implements SpeechContent {
   }
 
   get canUndo() {
-    return this.overwrite !== null
+    return this.overwritten.length > 0
   }
 
   /** The source has changed, and the script is still that of the earlier one. */
@@ -161,19 +164,22 @@ export class SpeechDraft extends Model implements SpeechContent {
 
   holdOverwrite() {
     const { translatedFingerprint } = this.translation
-    this.overwrite = { content: copyContent(this), translatedFingerprint }
+    this.overwritten.push({ content: copyContent(this), translatedFingerprint })
   }
 
   applyPreset(example: SpeechExample, uiLocale = 'zh-CN') {
+    const before = JSON.stringify(copyContent(this))
     this.holdOverwrite()
     this.#replace({ ...presetContent(example, uiLocale, this, this.languages()), markers: [] })
+    // The second tap of a double one has replaced nothing.
+    if (JSON.stringify(copyContent(this)) === before) this.overwritten.pop()
   }
 
   undoPreset() {
-    if (!this.overwrite) return
-    this.update(this.overwrite.content)
-    this.translation.translatedFingerprint = this.overwrite.translatedFingerprint
-    this.overwrite = null
+    const last = this.overwritten.pop()
+    if (!last) return
+    this.update(last.content)
+    this.translation.translatedFingerprint = last.translatedFingerprint
   }
 
   /** Translates the source into the script, unless that was done already; or the script back into the source. */
@@ -291,7 +297,7 @@ export class SpeechDraft extends Model implements SpeechContent {
     this.history.clear()
     this.translation.clear()
     this.voicePages.clear()
-    this.overwrite = null
+    this.overwritten = []
     this.update({ ...contentOfJob({ text: '', language: this.language }), voice: null })
   }
 

@@ -18,6 +18,8 @@ export class SpeechTranslation extends Model {
    * that was never translated.
    */
   translatedFingerprint = ''
+  /** What the last translation into each field has written. */
+  #written = { text: '', originalText: '' }
   readonly #latest = new Latest()
 
   constructor(private readonly draft: SpeechDraft) {
@@ -62,6 +64,7 @@ export class SpeechTranslation extends Model {
   clear() {
     this.#stop()
     this.translatedFingerprint = ''
+    this.#written = { text: '', originalText: '' }
   }
 
   #stop() {
@@ -81,7 +84,11 @@ export class SpeechTranslation extends Model {
       const translation = await this.#request(draft[source], draft[from], draft[to])
       if (!current() || texts() !== before) return
       if (!translation.trim()) throw new Error('TRANSLATION_EMPTY')
-      draft[target] = translation
+      const ownWords = draft[target].trim() !== '' && draft[target] !== this.#written[target]
+      // A script of the user's own that is brought back counts for the source as it stands.
+      if (ownWords && target === 'text') this.settle('')
+      if (ownWords || draft.markers.length) draft.holdOverwrite()
+      draft[target] = this.#written[target] = translation
       draft.markers = []
       this.settle()
       await draft.estimate()
