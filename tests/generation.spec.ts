@@ -54,6 +54,8 @@ test('three videos survive a lost reply and a reload, and are compared', async (
   await app.tap('查询原任务')
   await expect(page.locator('.history-entry img')).toHaveCount(3, { timeout: 20_000 })
   await expect(page.locator('.generation-dock')).not.toContainText('还没提交')
+  const prompt = page.getByLabel('描述画面')
+  await prompt.fill('雪后的清晨')
   await page.locator('.history-entry').first().click()
   await app.tap('素材库')
   await page.getByText('已存入素材库').waitFor()
@@ -64,6 +66,9 @@ test('three videos survive a lost reply and a reload, and are compared', async (
   await app.tap('对比')
   await expect(page.locator('.variant video')).toHaveCount(3)
   await app.look('.variant')
+  await app.tap('编辑')
+  await page.locator('.dialog-sheet').getByRole('button', { name: '复用设置' }).click()
+  await expect(prompt).toHaveValue('雨夜的街道')
   expect((await app.service.state(app.phone)).tasks).toHaveLength(3)
 })
 

@@ -1,5 +1,5 @@
 import { textOf, type Locale } from '@/i18n/texts'
-import { toast } from '@/platform/dialogs'
+import { confirmQuestion, toast } from '@/platform/dialogs'
 import type { GenerationDemo } from '@/services/generation/demos'
 import type { GenerationStore } from '@/services/generation/GenerationStore'
 import type { GenerationModel, GenerationRecord, ReferenceSlot } from '@/services/generation/records'
@@ -197,7 +197,8 @@ export class GenerationView extends Model {
     return this.inLibrary.has(`${record.taskId}:${index}`)
   }
 
-  reuseRecord(record: GenerationRecord) {
+  async reuseRecord(record: GenerationRecord) {
+    if (!(await this.#mayReplacePrompt())) return
     this.compareOpen = false
     return this.runGenerationAction(async () => {
       const incomplete = await this.store.reuse(record)
@@ -219,6 +220,18 @@ export class GenerationView extends Model {
     await this.runGenerationAction(async () => {
       await this.store.deleteHistory(record)
       this.closeRecord()
+    })
+  }
+
+  /** A prompt that was typed and never sent stands nowhere else. A locked form is not replaced anyway. */
+  async #mayReplacePrompt() {
+    const prompt = this.store.prompt.trim()
+    if (!prompt || this.formLocked || this.store.history.some((record) => record.prompt === prompt))
+      return true
+    return confirmQuestion({
+      title: this.text('replacePrompt'),
+      confirm: this.text('reuse'),
+      cancel: this.text('cancel'),
     })
   }
 
