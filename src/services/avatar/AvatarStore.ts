@@ -12,6 +12,7 @@ import type { SpeechInput } from '@/session/pendingSpeech'
 import { readLatest } from '@/session/readLatest'
 import type { AssetRecord, SessionCredential, WorkRecord } from '@/session/records'
 import { WorkFailure } from '@/session/WorkFailure'
+import { whileBusy } from '@/session/writeAlone'
 import { avatarSpeechOrder, avatarVideoOrder } from './avatarOrders'
 import type { AvatarConfig, AvatarInput, AvatarQuote } from './avatarRecords'
 import { checkImage, imageShape, nearestRatio } from './avatarRules'
@@ -247,8 +248,9 @@ export class AvatarStore extends Model implements SpeechFlow {
   /** Sends or finds the pending speech, and asks how far it is. */
   async sendAudio() {
     const { busy, pending } = this.speech
-    if (pending && !pending.taskId && !busy) this.speech.update({ taskId: await this.speech.sendAgain() })
-    await this.refreshSpeech()
+    if (busy) return
+    if (pending && !pending.taskId) this.speech.update({ taskId: await this.speech.sendAgain() })
+    await whileBusy(this.speech, this.speech.follow(), () => this.refreshSpeech())
   }
 
   /** Asks how far the speech is, and takes its sound once there is one. */
