@@ -60,6 +60,9 @@ test('a canvas is built by finger, and run through a pick to a video', async ({ 
   await app.inSheet('关闭').click()
   await addNode(app, '视频生成')
   await page.getByLabel('画面描述').fill('镜头缓慢推进')
+  await app.pick(() => app.inSheet('上传图片').click(), 'citrus.jpg')
+  await app.pick(() => app.inSheet('上传视频').click(), 'dunes.mp4')
+  await expect(page.locator('.canvas-row')).toHaveText([/citrus/, /dunes/])
   await app.inSheet('关闭').click()
 
   await page.locator('.port-out').first().tap()
