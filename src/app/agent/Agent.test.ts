@@ -155,15 +155,24 @@ test('a reply that breaks off locks sending until the status was checked', async
   agent.pause()
 })
 
-test('a message that never arrived comes back into the composer', async () => {
+test('a message that never arrived comes back into the composer, and stays with its conversation', async () => {
   const user = await signedInApp()
   const { id, name } = user.service.addAsset(PHONE_NUMBER)
   const agent = await ask(user, '你好')
   agent.attach({ assetId: id, name })
   user.service.fault({ method: 'POST', path: '*/messages', effect: 'never-arrives' })
   await ask(user, '你好')
+  const { activeId } = agent
+  agent.newDraft()
+  user.service.fault({ method: 'GET', path: '*/messages', effect: 'never-arrives' })
+  await agent.select(activeId)
+  await ask(user, '在吗')
   await agent.refresh()
-  expect([agent.draft, agent.attachments]).toEqual(['你好', [{ assetId: id, name }]])
+  expect([agent.draft, agent.attachments]).toEqual(['你好\n在吗', [{ assetId: id, name }]])
+  agent.newDraft()
+  expect([agent.draft, agent.attachments]).toEqual(['', []])
+  await agent.select(activeId)
+  expect([agent.draft, agent.attachments]).toEqual(['你好\n在吗', [{ assetId: id, name }]])
   agent.pause()
 })
 

@@ -60,6 +60,8 @@ export class AgentSession extends Model {
   readonly turns = markRaw(new Turns(this))
   readonly events = markRaw(new ConversationEvents(this))
   readonly outcomes = markRaw(new Outcomes(this))
+  /** By conversation, the message that was being written when another one was opened. */
+  readonly #unsent = new Map<string, Pick<AgentSession, 'draft' | 'attachments'>>()
   readonly #latestConversation = new Latest(() => this.library.session())
   readonly #latestLists = {
     conversations: new Latest(() => this.library.session()),
@@ -122,20 +124,26 @@ export class AgentSession extends Model {
   }
 
   async select(conversationId: string) {
-    this.newDraft()
-    this.activeId = conversationId
+    this.#show(conversationId)
     const current = this.follow()
     await this.refresh()
     if (current()) this.events.connect()
   }
 
   newDraft() {
+    this.#show('')
+  }
+
+  #show(conversationId: string) {
+    const { activeId, draft, attachments } = this
+    this.#unsent.set(activeId, { draft, attachments })
+    const unsent = this.#unsent.get(conversationId) ?? { draft: '', attachments: [] }
+    this.#unsent.delete(conversationId)
     this.turns.stop()
     this.#rest()
-    this.turns.forget()
     this.#latestConversation.drop()
     this.generation++
-    Object.assign(this, { activeId: '', items: [], draft: '', attachments: [], error: '', actionError: '' })
+    Object.assign(this, { activeId: conversationId, items: [], ...unsent, error: '', actionError: '' })
     Object.assign(this, {
       loading: false,
       uploading: false,
@@ -170,7 +178,9 @@ export class AgentSession extends Model {
       await this.outcomes.syncResults()
       await this.outcomes.refreshPlans()
     } catch (error) {
-      if (current()) this.error = messageOf(error)
+      if (!current()) return
+      this.error = messageOf(error)
+      this.needsRefresh ||= this.turns.inDoubt
     } finally {
       if (current()) this.loading = false
     }
@@ -244,9 +254,11 @@ export class AgentSession extends Model {
 
   clear() {
     this.newDraft()
+    this.#unsent.clear()
+    this.turns.forget()
     for (const latest of Object.values(this.#latestLists)) latest.drop()
     this.listsLoading.clear()
-    Object.assign(this, { conversations: [], archived: [], listError: '' })
+    Object.assign(this, { conversations: [], archived: [], listError: '', draft: '', attachments: [] })
   }
 
   /** Stops listening to what happens between the turns. */

@@ -20,10 +20,15 @@ export class Turns {
   #assistant: AgentItem | undefined
   #unpainted = { token: '', thinking: '' }
   #paintTimer: ReturnType<typeof setTimeout> | undefined
-  /** The last message and how many the user had sent before it, until it is known whether it arrived. */
-  #sent: { message: AgentItem; earlier: number } | undefined
+  /** By conversation, the last message and how many the user had sent before, until it is known whether it arrived. */
+  readonly #sent = new Map<string, { message: AgentItem; earlier: number }>()
 
   constructor(private readonly agent: AgentSession) {}
+
+  /** Whether the last message of the open conversation has arrived is not known. */
+  get inDoubt() {
+    return this.#sent.has(this.agent.activeId)
+  }
 
   async send() {
     const { agent } = this
@@ -41,13 +46,14 @@ export class Turns {
         agent.events.connect()
       }
       const message = makeItem('user', { text, attachments })
-      this.#sent = { message, earlier: userMessages(agent) }
+      const { activeId } = agent
+      this.#sent.set(activeId, { message, earlier: userMessages(agent) })
       agent.items.push(message)
       agent.draft = ''
       agent.attachments = []
       const assetIds = attachments.map(({ assetId }) => assetId)
       const body = { message: text, assetId: assetIds[0] ?? null, assetIds }
-      if ((await this.run('messages', body, current)) === 'done') this.forget()
+      if ((await this.run('messages', body, current)) === 'done') this.#sent.delete(activeId)
     })
   }
 
@@ -138,18 +144,19 @@ export class Turns {
     this.#assistant = undefined
   }
 
-  /** A message that the history just read doesn't hold goes back into an empty composer. */
+  /** A message that the history just read doesn't hold goes back into the composer, above what was written since. */
   giveBackLost() {
     const { agent } = this
-    const sent = this.#sent
-    this.forget()
-    if (!sent || userMessages(agent) > sent.earlier || agent.draft || agent.attachments.length) return
-    agent.draft = sent.message.text
-    agent.attachments = sent.message.attachments
+    const sent = this.#sent.get(agent.activeId)
+    this.#sent.delete(agent.activeId)
+    if (!sent || userMessages(agent) > sent.earlier) return
+    const { text, attachments } = sent.message
+    agent.draft = [text, agent.draft].filter(Boolean).join('\n')
+    for (const attachment of attachments) agent.attach(attachment)
   }
 
   forget() {
-    this.#sent = undefined
+    this.#sent.clear()
   }
 
   #end(state: 'complete' | 'interrupted') {
