@@ -66,8 +66,16 @@ test('a translation is corrected, dubbed again and styled, and the saved video h
   await expect(page.getByRole('textbox', { name: '码率' })).toHaveValue('1.5')
   await app.look('.export-options')
   await app.tap('下载视频')
-  const download = page.waitForEvent('download', { timeout: 120_000 })
-  await page.getByRole('button', { name: '保存到相册' }).click({ timeout: 120_000 })
+  // A tap beside the dialog does not give the export up.
+  await page.locator('.dialog-overlay').click({ position: { x: 9, y: 9 }, timeout: 120_000 })
+  // Nor does a place without room.
+  await page.evaluate(() => {
+    const full = { createWritable: () => Promise.reject(new Error('full')) }
+    Object.assign(window, { showSaveFilePicker: () => Promise.resolve(full) })
+  })
+  await app.tap('保存到文件…')
+  const download = page.waitForEvent('download')
+  await app.tap('保存到相册')
   const file = await readFile(await (await download).path())
 
   const saved = await examine(page, file, [start - 2, start + 1], [oldEnd + 0.1, newEnd - 0.1])

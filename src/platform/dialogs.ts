@@ -11,6 +11,8 @@ export interface Dialog {
   /** The button that answers nothing; without one the dialog has only its actions. */
   cancel: string
   danger: boolean
+  /** A tap beside it does nothing. */
+  firm?: boolean
   answer: (action?: number) => void
 }
 
@@ -54,8 +56,8 @@ function ask(dialog: Omit<Dialog, 'id' | 'answer'>) {
 const cancelText = () => lookupText('cancel', appLocale.value)
 
 /** Lets the user choose one of some actions; the answer is its index, or nothing when cancelled. */
-export function chooseAction(actions: string[], title = '') {
-  return ask({ title, text: '', list: true, actions, cancel: cancelText(), danger: false })
+export function chooseAction(actions: string[], title = '', firm = false) {
+  return ask({ title, text: '', list: true, actions, cancel: cancelText(), danger: false, firm })
 }
 
 /** A question with several answers as buttons; gives the index of the answer, or nothing when cancelled. */
@@ -68,9 +70,10 @@ export async function confirmQuestion({ title, text = '', confirm, cancel = '', 
 }
 
 /** Waits for a tap, without which a browser opens no file chooser; false when cancelled. */
-export async function awaitTap({ title, button }: { title: string; button: string }) {
+export async function awaitTap({ title, button, firm }: { title: string; button: string; firm?: boolean }) {
   const actions = [button]
-  return (await ask({ title, text: '', list: false, actions, cancel: cancelText(), danger: false })) === 0
+  const dialog = { title, text: '', list: false, actions, cancel: cancelText(), danger: false, firm }
+  return (await ask(dialog)) === 0
 }
 
 /** Cancels the dialog on top; false when none is open. */

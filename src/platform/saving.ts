@@ -14,15 +14,17 @@ const UNSEEN_MS = 150
 /** Of downloads that begin in the same breath, WebKit keeps only the last. */
 const BETWEEN_DOWNLOADS_MS = 200
 
-/** Saves a video to the album or to a file, as the user chooses. */
+/** Saves a video to the album or to a file, as the user chooses. An export took minutes: only "cancel" gives it up. */
 export async function saveVideo(address: string, name: string) {
   const locale = storedLocale()
   const places = [lookupText('saveToAlbum', locale), lookupText('saveToFiles', locale)]
-  const place = await chooseAction(places, name)
+  const exported = isLocalMedia(address)
+  const place = await chooseAction(places, name, exported)
   if (place === undefined) throw new Error('USER_CANCELLED')
-  if (!isLocalMedia(address)) toast(lookupText('editorLoadingVideo', locale))
+  if (!exported) toast(lookupText('editorLoadingVideo', locale))
   const file = await fileAt(address)
   const saved = await (place === 0 ? shareFile : saveFile)(file, fileNameFor(name, 'mp4'))
+  if (!saved && exported) return await saveVideo(address, name)
   if (!saved) throw new Error('USER_CANCELLED')
 }
 
@@ -41,8 +43,8 @@ export async function exportAudio(address: string, name: string) {
   return await saveFile(file, audioFileName(name, extension))
 }
 
-/** Saves what the editor made; false when the user backed out. The sheet brings the tap that a browser wants first. */
-export async function saveDocuments(documents: ExportDocument[]) {
+/** Saves what the editor made; false when the user cancelled. The sheet brings the tap that a browser wants first. */
+export async function saveDocuments(documents: ExportDocument[]): Promise<boolean> {
   const names = documents.map(({ name }) => name.replaceAll(UNSAFE_IN_NAMES, '_'))
   const files = await Promise.all(
     documents.map(async (document) =>
@@ -52,8 +54,8 @@ export async function saveDocuments(documents: ExportDocument[]) {
     ),
   )
   const button = lookupText('saveToFiles', storedLocale())
-  if (!(await awaitTap({ title: names.join(' · '), button }))) return false
-  if (files.length === 1) return saveFile(files[0]!, names[0]!)
+  if (!(await awaitTap({ title: names.join(' · '), button, firm: true }))) return false
+  if (files.length === 1) return (await saveFile(files[0]!, names[0]!)) || (await saveDocuments(documents))
   // A save dialog takes one file, and a tap opens only one dialog.
   for (const [index, file] of files.entries()) {
     if (index) await new Promise((resolve) => setTimeout(resolve, BETWEEN_DOWNLOADS_MS))
@@ -130,8 +132,14 @@ async function saveFile(file: Blob, name: string) {
     const seen = performance.now() - opened > UNSEEN_MS
     return isAbort(error) && seen ? false : downloadFile(file, name)
   }
-  await file.stream().pipeTo(await target.createWritable())
-  return true
+  try {
+    await file.stream().pipeTo(await target.createWritable())
+    return true
+  } catch {
+    // Another place may have room.
+    toast(lookupText('fileSaveFailed', storedLocale()))
+    return false
+  }
 }
 
 function downloadFile(file: Blob, name: string) {
