@@ -1,6 +1,7 @@
 import { lateCode } from '@/platform/lateCode'
 import type { HttpMethod, RequestBody } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { normalizeDigits } from '@/session/entryRules'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
@@ -101,7 +102,8 @@ export class AccountExtras extends Model {
   async saveTitle(existing: InvoiceTitle | undefined, form: TitleForm) {
     const lacksTaxNumber = form.titleType === COMPANY_TITLE && !form.taxNumber.trim()
     if (!form.companyName.trim() || lacksTaxNumber) throw new Error('INVOICE_TITLE_REQUIRED')
-    await this.#changeInvoices('/invoice/titles', 'POST', { ...form, id: existing?.id })
+    const taxNumber = normalizeDigits(form.taxNumber)
+    await this.#changeInvoices('/invoice/titles', 'POST', { ...form, taxNumber, id: existing?.id })
   }
 
   async deleteTitle({ id }: InvoiceTitle) {
@@ -122,7 +124,12 @@ export class AccountExtras extends Model {
     const { companyName, taxNumber, saveTitle } = newTitle
     const title = titleId
       ? { titleId }
-      : { titleType: COMPANY_TITLE, companyName: companyName.trim(), taxNumber: taxNumber.trim(), saveTitle }
+      : {
+          titleType: COMPANY_TITLE,
+          companyName: companyName.trim(),
+          taxNumber: normalizeDigits(taxNumber),
+          saveTitle,
+        }
     const body = { orderIds, invoiceType: GENERAL_INVOICE, ...title, email }
     return String(await this.#changeInvoices('/invoice/apply', 'POST', body))
   }

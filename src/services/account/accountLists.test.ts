@@ -71,7 +71,7 @@ test('the invoice goes to the company that was confirmed, also when the chosen t
   form.toggleOrder(extras.orders[0]!.orderNo)
   await extras.deleteTitle(extras.titles[0]!)
   expect(form.canConfirm).toBe(false)
-  Object.assign(form.newTitle, { taxNumber: '91330100TEST', saveTitle: true })
+  Object.assign(form.newTitle, { taxNumber: '9133 0100 MA27 XF5Q 8R', saveTitle: true })
   expect(await apply()).toBe('Harbour Films')
   expect([extras.orders, extras.titles.length]).toEqual([[], 1])
 })
