@@ -35,7 +35,11 @@ test('assets are grouped, found, renamed, played and handed to a tool', async ({
   await page.locator('.asset-tabs').getByText('素材库').click()
   await app.tap('+ 上传素材')
   await app.look('.import-source')
-  await app.tap('关闭')
+  await app.pick(() => app.inSheet('图片').click(), 'ceramics.jpg')
+  await app.tap('上传素材')
+  await app.tap('确认')
+  await expect(rows).toContainText(['ceramics'])
+  await app.tap('视频')
 
   await rows.last().getByRole('button', { name: '更多' }).click()
   await app.tap('重命名')

@@ -28,11 +28,17 @@ export class Assets extends Feature {
     await collections.loadScope()
   }
 
+  /** Opens the import sheet, without the files that have reached the library. */
+  openImport = () => {
+    this.app.models.mediaImport.removeDone()
+    this.app.state.importOpen = true
+  }
+
   /** Opens the library's import sheet and picks files for it. */
   importMedia = async (kind: PickKind, album = false) => {
-    const { models, runner, state } = this.app
+    const { models, runner } = this.app
     if (!this.app.requireSignIn()) return
-    state.importOpen = true
+    this.openImport()
     await runner.runAction(() => models.mediaImport.choose(kind, MAX_IMPORT, album))
   }
 
@@ -40,7 +46,17 @@ export class Assets extends Feature {
     this.app.runner.runAction(async () => {
       const { models, works } = this.app
       await models.mediaImport.upload()
+      this.#showUploaded()
       await this.loadAssets()
       await works.loadAccount()
     })
+
+  /** The list turns to the kind that was uploaded last, without a search, unless something is ticked in it. */
+  #showUploaded() {
+    const { collections, library, mediaImport } = this.app.models
+    const last = mediaImport.files.findLast(({ state }) => state === 'done')
+    if (!last || collections.selectedAssets.length) return
+    library.assets.keyword = ''
+    library.assets.filter = last.kind
+  }
 }

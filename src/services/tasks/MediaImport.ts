@@ -104,6 +104,11 @@ export class MediaImport extends Model {
     this.remember()
   }
 
+  /** Takes out what has reached the library. */
+  removeDone() {
+    for (const { path, state } of this.files) if (state === 'done') this.remove(path)
+  }
+
   clear() {
     this.cancel()
     this.#latest.drop()
