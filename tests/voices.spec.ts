@@ -87,6 +87,7 @@ test('a voice is designed from an idea, renamed and deleted', async ({ app, page
   await app.signIn()
   await app.tap('音色库')
   await page.getByRole('tab', { name: '我的音色' }).click()
+  await app.tap('克隆')
   await app.tap('创建音色')
   await app.look('.creation-method')
   await app.tap(/^音色生成/)

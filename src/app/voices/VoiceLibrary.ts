@@ -65,8 +65,11 @@ export class VoiceLibrary extends Feature {
     return this.app.tools.openTool(TOOL_CATALOG.find((tool) => tool.key === key)!)
   }
 
+  /** Shows where a new voice lies, whatever kind was listed before. */
   showMine = () => {
-    this.app.models.voices.tab = 'mine'
+    const { voices } = this.app.models
+    voices.tab = 'mine'
+    voices.mineType = 'all'
     this.app.navigation.switchTab('voices')
   }
 }
