@@ -187,6 +187,12 @@ export class Navigation {
     void runner.background(async () => platform.forgetOwner?.(owner))
   }
 
+  /** Leads to the sign-in with the new password. */
+  passwordChanged = () => {
+    this.credentialInvalidated()
+    Object.assign(this.app.models.auth, { mode: 'password', completed: true })
+  }
+
   credentialInvalidated = () => {
     void this.app.models.flow.clearSession()
     this.#resetAll()
