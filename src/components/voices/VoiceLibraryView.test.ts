@@ -94,6 +94,12 @@ test('a voice is used only once it is activated', async () => {
   expect(named('Lin, the host').activationRequired).toBe(false)
 })
 
+test('the next voice is one that can be heard', async () => {
+  const { view, named } = await mineTab()
+  named('Late-night radio').auditionUrl = null
+  expect(view.neighbour(named('My voice'), 1)).toBe(named('Lin, the host'))
+})
+
 test('a designed voice with a long description can be renamed, and deleting it gives no slot back', async () => {
   const { view, voices, library, named } = await mineTab()
   const long = 'x'.repeat(300)

@@ -174,10 +174,11 @@ export class VoiceLibraryView extends Model {
     }
   }
 
-  /** The voice some places before or after this one in the list that shows. */
+  /** The voice some places before or after this one in the list that shows, without those that can't be heard. */
   neighbour(voice: VoiceRecord, delta: number) {
-    const position = this.visibleVoices.findIndex(({ id }) => id === voice.id)
-    return position < 0 ? undefined : this.visibleVoices[position + delta]
+    const audible = this.visibleVoices.filter(({ id, auditionUrl }) => auditionUrl || id === voice.id)
+    const position = audible.findIndex(({ id }) => id === voice.id)
+    return position < 0 ? undefined : audible[position + delta]
   }
 
   #finishSheet(write: (voice: VoiceRecord) => Promise<void>) {
