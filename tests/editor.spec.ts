@@ -123,9 +123,10 @@ test('on a small phone a row is typed in above the keyboard, and every sheet can
   await app.tap('添加花字')
   const overlay = page.getByRole('textbox', { name: '花字内容' })
   await compose(overlay, ['n', 'ni', 'ni h', 'ni hao'], '你好')
+  await compose(overlay, ['s', 'shi jie'], '世界')
   await app.tap('更多操作')
   await app.tap('撤销')
-  await expect(overlay).toHaveValue('')
+  await expect(overlay).toHaveValue('你好')
   await app.tap('关闭')
   await app.tap('样式')
   await app.tap('自定义样式')
@@ -150,7 +151,7 @@ async function compose(field: Locator, shown: string[], text: string) {
     await browser.send('Input.imeSetComposition', { text: letters, ...cursor })
   }
   await field.page().keyboard.insertText(text)
-  await expect(field).toHaveValue(text)
+  await expect(field).toHaveValue(new RegExp(`${text}$`))
 }
 
 async function openPane(app: App, name: string) {

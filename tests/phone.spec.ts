@@ -71,6 +71,28 @@ test('a date of the works filter can be typed', async ({ app, page }) => {
   await expect(page.locator('.time-picker')).toHaveText(['00:00', '23:59'])
 })
 
+test('a word counts while the keyboard composes it, and a search waits for its end', async ({
+  app,
+  page,
+}) => {
+  await app.open()
+  await app.signIn()
+  const keyboard = await page.context().newCDPSession(page)
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await app.tap('智能体')
+  await page.getByRole('textbox').focus()
+  await compose('ni hao')
+  await expect(page.getByRole('button', { name: '发送' })).toBeEnabled()
+
+  await app.tap('素材库')
+  await page.getByRole('searchbox').focus()
+  await compose('cai')
+  const search = page.waitForRequest(/\/asset\/.*%E9%87%87/)
+  await keyboard.send('Input.insertText', { text: '采' })
+  await search
+})
+
 test('a finger that scrolls or swipes over sliders and blocks changes nothing', async ({ app, page }) => {
   await page.setViewportSize(SMALL_PHONE)
   await app.open()

@@ -18,6 +18,11 @@ function measure() {
   bumpWindowVersion()
 }
 
+/** Without this, `v-model` waits for the end of a composed word, and the button that needs it looks off. Only a search should wait. */
+function countWhileComposing(event: Event) {
+  if (!(event.target as Element).matches('[enterkeyhint=search]')) event.stopPropagation()
+}
+
 /** Follows what the phone tells the page: its size, shown and hidden, the back key. Gives the way to stop. */
 export function followPhone(app: AppController) {
   const { navigation } = app
@@ -25,6 +30,7 @@ export function followPhone(app: AppController) {
   const options = { signal: events.signal }
 
   dropStrayTaps(options)
+  addEventListener('compositionstart', countWhileComposing, { ...options, capture: true })
   // Whatever is done next takes the place of a tap that still waits.
   for (const event of ['click', 'keydown', 'popstate']) {
     addEventListener(event, () => (app.state.awaited = ''), { ...options, capture: true })
