@@ -59,7 +59,7 @@ test('a clip becomes one voice, though its reply and the session are lost, and d
   await app.look('.wizard-dock .error-text')
 
   await app.service.expire(app.phone)
-  await app.service.speed(100)
+  await app.service.speed(1000)
   await page.reload()
   await page.locator('.auth-submit').waitFor()
   await page.keyboard.press('Escape')
