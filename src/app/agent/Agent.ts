@@ -17,8 +17,10 @@ export class Agent extends Feature {
   }
 
   openAgentImport = () => {
-    const { agent } = this.app.models
+    const { agent, agentMedia } = this.app.models
     if (!this.app.requireSignIn() || agent.busy || agent.uploading) return
+    // What was uploaded beside a file that failed has joined its message.
+    agentMedia.removeDone()
     if (agent.attachments.length >= MAX_ATTACHMENTS) agent.actionError = this.app.t('selectionLimit')
     else this.state.agentImportOpen = true
   }
