@@ -68,10 +68,14 @@ async function start({ code, style, languages }: Start) {
     new Promise<unknown>((resolve) => {
       const element = document.createElement(tag)
       element.addEventListener('load', resolve)
-      element.addEventListener('error', () => {
+      const addAgain = () => {
         // Chromium remembers a lost preload until the file is run, and a second one would be lost too.
-        resolve(refetch(address).then(() => 'as' in kind || add(tag, address, kind)))
-      })
+        if ('as' in kind) return resolve(undefined)
+        // A page in an older Chrome, such as 150, never fetches a lost module again.
+        if (tag === 'script') return location.reload()
+        resolve(add(tag, address, kind))
+      }
+      element.addEventListener('error', () => void refetch(address).then(addAgain))
       const source = tag === 'link' ? 'href' : 'src'
       document.head.append(Object.assign(element, { crossOrigin: '', [source]: address, ...kind }))
     })
