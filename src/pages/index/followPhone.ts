@@ -18,7 +18,10 @@ function measure() {
   bumpWindowVersion()
 }
 
-/** Without this, `v-model` waits for the end of a composed word, and the button that needs it looks off. Only a search should wait. */
+/**
+ * Without this, `v-model` waits for the end of a composed word, and the button that needs it looks off. Only a search
+ * should wait.
+ */
 function countWhileComposing(event: Event) {
   if (!(event.target as Element).matches('[enterkeyhint=search]')) event.stopPropagation()
 }
