@@ -20,6 +20,8 @@ export default defineConfig({
       args: [
         '--disable-background-networking',
         '--disable-component-update',
+        // A pull downwards loads the page anew, as on a phone.
+        '--pull-to-refresh=1',
         '--use-fake-device-for-media-stream',
         '--use-fake-ui-for-media-stream',
       ],

@@ -132,6 +132,17 @@ test('a finger that scrolls or swipes over sliders and blocks changes nothing', 
   await expect(page.locator('.timeline-head')).toContainText('4.00')
 })
 
+test('a finger that pulls the page down leaves what was typed', async ({ app, page }) => {
+  await app.open()
+  await app.signIn()
+  await app.tap('智能体')
+  await page.getByRole('textbox').fill('生成一张海报')
+  const finger = await Finger.on(page)
+  await finger.swipe(page.getByRole('main'), 0.5, [0, 300], 40)
+  await app.tap('发送')
+  await expect(page.getByRole('log')).toContainText('生成一张海报')
+})
+
 test('the second half of a double tap neither stops what was sent nor leaves what was confirmed', async ({
   app,
   page,
