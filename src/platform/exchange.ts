@@ -1,3 +1,4 @@
+import { keepAwake } from './keepAwake'
 import { transportFailure } from './request'
 
 interface Content {
@@ -28,6 +29,7 @@ export const exchange: Exchange = (address, { body, headers = {}, signal, onProg
       }, STALL_MS)
     }
     for (const event of ['loadstart', 'progress']) request.addEventListener(event, watch)
+    request.addEventListener('loadstart', () => request.addEventListener('loadend', keepAwake()))
     if (body) request.upload.addEventListener('progress', watch)
     const moving = body ? request.upload : request
     moving.addEventListener('progress', (event) => {

@@ -1,4 +1,5 @@
 import { appLocale, lookupText } from '@/i18n/texts'
+import { keepAwake } from './keepAwake'
 import { keepMedia } from './mediaFiles'
 import { PHONE_DENIED, platformError } from './request'
 import type { PickedMedia, RecordingHandle } from './types'
@@ -23,8 +24,10 @@ export function recordAudio(onStart: () => void): RecordingHandle {
   })
   // The user may give up while the browser still asks for the microphone.
   const abandoned = ended.then(() => new Promise<never>(() => {}))
+  // An iPhone grants it only right after the tap, and the question for the microphone takes longer.
+  const letSleep = keepAwake()
   return {
-    done: Promise.race([record(end, ended, onStart), abandoned]),
+    done: Promise.race([record(end, ended, onStart), abandoned]).finally(letSleep),
     stop: () => end.abort(KEEP),
     cancel: () => end.abort(new Error('RECORDING_CANCELLED')),
   }

@@ -1,3 +1,4 @@
+import { keepAwake } from '../../keepAwake'
 import { discardMedia, holdMedia, reserveMedia } from '../../mediaFiles'
 import type { AudioRenderMode } from '../../types'
 import { startWorker } from '../startWorker'
@@ -26,8 +27,7 @@ export async function runRender(
     if (!document.hidden) movedAt = performance.now()
     else if (performance.now() - movedAt > HIDDEN_STALL_MS) stopper.abort(new Error('EXPORT_INTERRUPTED'))
   }, WATCH_MS)
-  // A screen that goes dark would hide the page.
-  const awake = navigator.wakeLock?.request().catch(() => undefined)
+  const letSleep = keepAwake()
 
   const format = kind === 'video' ? 'mp4' : 'm4a'
   const reserved = await reserveMedia(format)
@@ -41,6 +41,6 @@ export async function runRender(
   } finally {
     worker.stop()
     clearInterval(watch)
-    void awake?.then((lock) => lock?.release())
+    letSleep()
   }
 }
