@@ -11,6 +11,14 @@ test('the microphone is recorded as a WAV that can be graded', async ({ page }, 
   await page.route(origin!, (route) => route.fulfill({ contentType: 'text/html', body: '' }))
   await page.goto(origin!)
   const [media, grade] = await page.evaluate(async (address) => {
+    // As an older Firefox does, which takes a microphone only at the device's own rate.
+    const { sampleRate } = new AudioContext()
+    window.AudioContext = class extends AudioContext {
+      override createMediaStreamSource(microphone: MediaStream) {
+        if (this.sampleRate !== sampleRate) throw new DOMException('', 'NotSupportedError')
+        return super.createMediaStreamSource(microphone)
+      }
+    }
     const module = (await import(address)) as typeof import('../src/platform/devicePlatform')
     const { recordAudio, inspectAudio } = module.devicePlatform
     const recording = recordAudio!(() => setTimeout(() => recording.stop(), 3000))

@@ -8,7 +8,7 @@ import { encodeWav } from './wav'
 /** A file that keeps its name, so that a page from before a release still finds it. */
 const WORKLET = '/static/recorderWorklet.js'
 const SAMPLE_RATE = 16_000
-const LONGEST_SAMPLES = 60 * SAMPLE_RATE
+const LONGEST_SECONDS = 60
 
 const KEEP = Symbol('keep the recording')
 
@@ -38,14 +38,16 @@ async function record(end: AbortController, ended: Promise<void>, onStart: () =>
   let context: AudioContext | undefined
   const blocks: Float32Array[] = []
   let length = 0
+  let sampleRate = 0
   try {
     context = openContext()
+    sampleRate = context.sampleRate
     await context.audioWorklet.addModule(WORKLET).catch(lineLost)
     const reader = new AudioWorkletNode(context, 'sample-reader')
     reader.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) => {
       blocks.push(data)
       length += data.length
-      if (length >= LONGEST_SAMPLES) end.abort(KEEP)
+      if (length >= LONGEST_SECONDS * sampleRate) end.abort(KEEP)
     })
     reader.port.start()
     for (const track of microphone.getTracks()) {
@@ -61,7 +63,7 @@ async function record(end: AbortController, ended: Promise<void>, onStart: () =>
     await context?.close()
   }
   if (!length) throw new Error('RECORDING_CANCELLED')
-  const samples = joined(blocks, length).subarray(0, LONGEST_SAMPLES)
+  const samples = await resampled(joined(blocks, length), sampleRate)
   const file = encodeWav(samples, SAMPLE_RATE)
   return {
     path: await keepMedia(file, 'wav'),
@@ -84,7 +86,8 @@ async function openMicrophone() {
 
 function openContext() {
   try {
-    return new AudioContext({ sampleRate: SAMPLE_RATE })
+    // At the device's own rate: an older Firefox, such as 150, takes a microphone at no other.
+    return new AudioContext()
   } catch (error) {
     return unavailable(error)
   }
@@ -97,6 +100,13 @@ function lineLost(cause: unknown): never {
 
 function unavailable(cause: unknown): never {
   throw new Error('RECORDING_UNAVAILABLE', { cause })
+}
+
+/** What is decoded comes out at the rate of the context. */
+async function resampled(samples: Float32Array, sampleRate: number) {
+  const file = await encodeWav(samples, sampleRate).arrayBuffer()
+  const sound = await new OfflineAudioContext(1, 1, SAMPLE_RATE).decodeAudioData(file)
+  return sound.getChannelData(0).subarray(0, LONGEST_SECONDS * SAMPLE_RATE)
 }
 
 function joined(blocks: Float32Array[], length: number) {
