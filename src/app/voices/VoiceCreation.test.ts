@@ -232,6 +232,16 @@ test('a silent recording gets its warnings; one that the page cuts off leaves th
   expect(creation).toMatchObject({ recording: false, error: '', audio: { name: 'silence.wav' } })
 })
 
+test('a recording that ends because the phone goes dark is kept', async () => {
+  const { app } = await signedInApp()
+  const creation = app.models.voiceCreation
+  await app.tools.openTool(toolOf('clone'))
+  const recorded = creation.record()
+  app.navigation.hide()
+  await recorded
+  expect(creation.audio).toMatchObject({ name: 'recording.wav' })
+})
+
 test('a recording that was too short to use does not stay on the phone after signing out', async () => {
   const { app, phone } = await signedInApp()
   const creation = app.models.voiceCreation

@@ -8,7 +8,12 @@ export class VoiceCreation extends Feature {
   readonly page: PageRules = {
     title: () => this.app.t(this.#creation.mode === 'clone' ? 'clone' : 'voice'),
     leave: () => this.#creation.stopRecording(),
-    hidden: () => this.#creation.stopRecording(),
+    // What was said until then is kept. While the microphone is still asked for, nothing was.
+    hidden: () => {
+      const { recording, recordStartedAt } = this.#creation
+      if (recording && recordStartedAt) void this.#creation.record()
+      else this.#creation.stopRecording()
+    },
     poll: {
       delay: 5000,
       due: () => this.#creation.mode === 'clone' && this.#creation.clonePending,
