@@ -57,6 +57,8 @@ export class App {
     await this.page.addInitScript(({ theme, locale }) => {
       if (theme) localStorage.setItem('wb-theme', theme)
       if (locale) localStorage.setItem('wb-locale', locale)
+      // As an iPhone does once a request was waited for.
+      HTMLInputElement.prototype.click = () => {}
     }, settings)
     await this.page.goto(this.origin)
     await this.page.locator('.tool-card').first().waitFor()

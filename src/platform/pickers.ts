@@ -81,7 +81,8 @@ function filesOf(kind: PickKind, count: number) {
     // Older browsers don't tell that a chooser was closed; a touch on the page does.
     const touched = () => performance.now() - opened > DOUBLE_TAP_MS && answer()
     addEventListener('pointerdown', touched, { signal, capture: true })
-    input.click()
+    // Once a request was waited for, an iPhone ignores a click made by code.
+    input.showPicker()
   })
 }
 
