@@ -40,6 +40,36 @@ test('files without a picture are refused in words; a video that cannot be shown
   await expect(notice).toContainText('没有画面')
 })
 
+test('a touch loses no video that the phone still converts, and frees a form whose chooser never answers', async ({
+  app,
+  page,
+}) => {
+  await app.open()
+  await app.signIn()
+  await app.openTool('视频换脸')
+  const question = page.getByRole('alertdialog')
+  const chooseAndTouch = async () => {
+    const opened = page.waitForEvent('filechooser')
+    await app.tap('点击上传文件')
+    const chooser = await opened
+    // Sooner it would be the second half of a double tap.
+    await page.waitForTimeout(1000)
+    await page.getByRole('heading', { level: 1 }).click()
+    await expect(question).toBeVisible()
+    return chooser
+  }
+
+  const chooser = await chooseAndTouch()
+  await chooser.setFiles('sandbox/fixtures/interview.mp4')
+  await expect(page.locator('.task-source-selected')).toBeVisible()
+  await expect(question).toBeHidden()
+
+  // Now for the portrait.
+  await chooseAndTouch()
+  await question.getByRole('button').click()
+  await expect(page.locator('.back-button')).toBeEnabled()
+})
+
 test('an upload that stands still ends as a time-out and frees the app', async ({ app, page }) => {
   await app.open()
   await app.signIn()

@@ -76,6 +76,13 @@ export async function awaitTap({ title, button, firm }: { title: string; button:
   return (await ask(dialog)) === 0
 }
 
+/** Stands on the screen until the work has ended or the user cancels it. */
+export async function awaitWork(title: string, work: Promise<unknown>) {
+  const cancelled = chooseAction([], title, true)
+  void work.finally(openDialogs.at(-1)!.answer)
+  await cancelled
+}
+
 /** Cancels the dialog on top; false when none is open. */
 export function closeTopDialog() {
   const top = openDialogs.at(-1)

@@ -33,6 +33,11 @@ const PHONE_TEXTS = {
     'zh-CN': '最多可选 {count} 个，已保留前 {count} 个。',
     'en-US': 'You can choose up to {count}. The first {count} were kept.',
   },
+  awaited: { 'zh-CN': '正在等待手机返回文件…', 'en-US': 'Waiting for the file from your phone…' },
+  stillAwaited: {
+    'zh-CN': '手机还没有返回上次选择的文件，请稍后再试，或刷新页面。',
+    'en-US': 'Your phone hasn’t handed over the last file yet. Try again in a moment, or reload the page.',
+  },
   tapTitle: { 'zh-CN': '可以选择文件了', 'en-US': 'Ready to choose a file' },
   tapButton: { 'zh-CN': '选择文件', 'en-US': 'Choose' },
 } satisfies Record<string, Record<Locale, string>>

@@ -1,4 +1,4 @@
-import { awaitTap, toast } from './dialogs'
+import { awaitTap, awaitWork, toast } from './dialogs'
 import { audioDuration, imageSize, inspectPickedVideo } from './inspectMedia'
 import { holdMedia, keepMedia } from './mediaFiles'
 import { fileFormat, kindOfFormat } from './mediaFormats'
@@ -7,8 +7,10 @@ import { PHONE_CANCELLED, platformError } from './request'
 import type { MediaKind, PickedFile, PickedMedia, PickKind, PlatformAdapter, ReadingProgress } from './types'
 
 const ALBUM_LIMIT = 9
-/** A double tap still opens the chooser. */
+/** The second half of a double tap finds the chooser not yet open. */
 const DOUBLE_TAP_MS = 1000
+/** Until a chooser has answered, a browser silently opens no other one. */
+let choosing = false
 
 export const chooseFiles: PlatformAdapter['chooseFiles'] = (kind, count, onRead) =>
   chooseToKeep(kind, count, ({ name }) => name, onRead)
@@ -48,12 +50,15 @@ async function chooseForNow(kind: PickKind, name: string): Promise<PickedMedia> 
 
 /** At least one file; a chooser that the user leaves fails with "USER_CANCELLED". */
 async function openFileChooser(kind: PickKind, count: number) {
-  // A browser opens its chooser only shortly after a tap, and raises nothing when it doesn't.
+  if (choosing) throw new Error(phoneText('stillAwaited'))
+  // A browser opens its chooser only shortly after a tap.
   if (navigator.userActivation && !navigator.userActivation.isActive) {
     const tapped = await awaitTap({ title: phoneText('tapTitle'), button: phoneText('tapButton') })
     if (!tapped) throw platformError(PHONE_CANCELLED, '')
   }
-  const files = await filesOf(kind, count)
+  const answer = filesOf(kind, count).finally(() => (choosing = false))
+  choosing = true
+  const files = await Promise.race([answer, givenUp(answer)])
   if (!files.length) throw platformError(PHONE_CANCELLED, '')
   if (files.length > count) toast(phoneText('firstKept', count))
   return files.slice(0, count)
@@ -67,22 +72,35 @@ function filesOf(kind: PickKind, count: number) {
   input.hidden = true
   // Some browsers forget a chooser whose input isn't on the page.
   document.body.append(input)
-  const opened = performance.now()
-  const closed = new AbortController()
-  const { signal } = closed
+  // Once a request was waited for, an iPhone ignores a click made by code.
+  input.showPicker()
   return new Promise<File[]>((resolve) => {
     const answer = () => {
-      closed.abort()
       input.remove()
       resolve([...(input.files ?? [])])
     }
-    input.addEventListener('change', answer, { signal })
-    input.addEventListener('cancel', answer, { signal })
-    // Older browsers don't tell that a chooser was closed; a touch on the page does.
-    const touched = () => performance.now() - opened > DOUBLE_TAP_MS && answer()
-    addEventListener('pointerdown', touched, { signal, capture: true })
-    // Once a request was waited for, an iPhone ignores a click made by code.
-    input.showPicker()
+    input.addEventListener('change', answer)
+    input.addEventListener('cancel', answer)
+  })
+}
+
+/**
+ * Gives no files when the user waits no longer. An iPhone still converts a video after its chooser has closed, and a browser
+ * inside another app may never answer. Until then a tap on the page only asks.
+ */
+function givenUp(answer: Promise<File[]>) {
+  const opened = performance.now()
+  const answered = new AbortController()
+  return new Promise<File[]>((resolve) => {
+    const tapped = (tap: Event) => {
+      tap.preventDefault()
+      tap.stopImmediatePropagation()
+      if (performance.now() - opened < DOUBLE_TAP_MS) return
+      answered.abort()
+      void awaitWork(phoneText('awaited'), answer).then(() => resolve([]))
+    }
+    addEventListener('click', tapped, { signal: answered.signal, capture: true })
+    void answer.finally(() => answered.abort())
   })
 }
 
