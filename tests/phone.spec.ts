@@ -121,6 +121,19 @@ test('a word counts while the keyboard composes it, and a search waits for its e
   const search = page.waitForRequest(/\/asset\/.*%E9%87%87/)
   await keyboard.send('Input.insertText', { text: '采' })
   await search
+
+  // A phone's keyboard composes Latin words too, and sends its "search" in the middle of one.
+  await compose('cat')
+  // An Enter that only takes the word is no "search".
+  await keyboard.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    key: 'Enter',
+    windowsVirtualKeyCode: 229,
+  })
+  await expect(page.getByRole('searchbox')).toBeFocused()
+  const confirmed = page.waitForRequest(/\/asset\/.*%87cat/)
+  await page.keyboard.press('Enter')
+  await confirmed
 })
 
 test('a finger that scrolls or swipes over sliders and blocks changes nothing', async ({ app, page }) => {

@@ -6,6 +6,8 @@ import { secureChanges } from '@/platform/secureStore'
 import { bumpWindowVersion, refreshWindowSize } from '@/style/windowSize'
 
 const GUARD = 'wembix-back'
+/** The code of every key that an input method has taken. */
+const COMPOSED_KEY = 229
 const NAVIGATION_BAR = { light: '#f9fafb', dark: '#151210' }
 
 // The back key takes this entry off. Browsers skip entries that were made without a tap, so the first tap makes it.
@@ -26,6 +28,14 @@ function countWhileComposing(event: Event) {
   if (!(event.target as Element).matches('[enterkeyhint=search]')) event.stopPropagation()
 }
 
+/**
+ * Keeps from the fields an Enter that only ends a composed word. A phone's keyboard composes every word and then sends its
+ * "done" as a plain Enter, so `isComposing` doesn't tell them apart.
+ */
+function dropWordEnds(event: KeyboardEvent) {
+  if (event.keyCode === COMPOSED_KEY) event.stopPropagation()
+}
+
 /** Follows what the phone tells the page: its size, shown and hidden, the back key. Gives the way to stop. */
 export function followPhone(app: AppController) {
   const { navigation } = app
@@ -34,6 +44,7 @@ export function followPhone(app: AppController) {
 
   dropStrayTaps(options)
   addEventListener('compositionstart', countWhileComposing, { ...options, capture: true })
+  addEventListener('keydown', dropWordEnds, { ...options, capture: true })
   // Whatever is done next takes the place of a tap that still waits.
   for (const event of ['click', 'keydown', 'popstate']) {
     addEventListener(event, () => (app.state.awaited = ''), { ...options, capture: true })
@@ -67,7 +78,7 @@ export function followPhone(app: AppController) {
   addEventListener(
     'keydown',
     (event) => {
-      if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) navigation.backPress()
+      if (event.key === 'Escape' && !event.defaultPrevented) navigation.backPress()
     },
     options,
   )
