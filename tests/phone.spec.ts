@@ -136,6 +136,25 @@ test('a word counts while the keyboard composes it, and a search waits for its e
   await confirmed
 })
 
+test('the whole chat stays in sight when an iPhone moves the page up for its keyboard', async ({
+  app,
+  page,
+}) => {
+  await page.addInitScript(() => {
+    const view = Object.assign(new EventTarget(), { height: 844, pageTop: 0, offsetTop: 0, scale: 1 })
+    Object.defineProperty(window, 'visualViewport', { value: view })
+  })
+  await app.open()
+  await app.signIn()
+  await app.tap('智能体')
+  await page.getByRole('textbox').focus()
+  await page.evaluate(() => {
+    Object.assign(visualViewport!, { height: 500, pageTop: 344, offsetTop: 344 })
+    for (const change of ['scroll', 'resize']) visualViewport!.dispatchEvent(new Event(change))
+  })
+  await expect.poll(() => page.locator('.app-frame').boundingBox()).toMatchObject({ y: 344, height: 500 })
+})
+
 test('a finger that scrolls or swipes over sliders and blocks changes nothing', async ({ app, page }) => {
   await page.setViewportSize(SMALL_PHONE)
   await app.open()

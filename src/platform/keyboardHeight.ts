@@ -8,8 +8,11 @@ export function watchKeyboardHeight(report: (height: number) => void) {
     report(Math.max(0, Math.round(covered)))
   }
   measure()
-  viewport.addEventListener('resize', measure)
-  return () => viewport.removeEventListener('resize', measure)
+  const watching = new AbortController()
+  // An iPhone also moves the page up, and may go on with that when the keyboard is there.
+  for (const change of ['resize', 'scroll'])
+    viewport.addEventListener(change, measure, { signal: watching.signal })
+  return () => watching.abort()
 }
 
 /** A window that loses less has only shown its bars. */
