@@ -39,13 +39,8 @@ export class Audition {
   play = (voice: VoiceRecord) => {
     const { state } = this.app
     if (this.#player && state.currentVoice?.id === voice.id) {
-      if (state.playingVoice === voice.id) {
-        this.#player.pause()
-        state.playingVoice = ''
-      } else {
-        state.playingVoice = voice.id
-        this.#start(this.#player)
-      }
+      if (this.#player.paused) this.#start(this.#player)
+      else this.#player.pause()
       return
     }
     this.stopAudio()
@@ -53,16 +48,14 @@ export class Audition {
     const player = this.#open(voice.auditionUrl)
     state.currentVoice = voice
     state.playingVoice = voice.id
-    const showTime = () => {
+    // The phone pauses it too, as for a call or when the headphones are taken off, and may play it on.
+    const follow = () => {
       if (player !== this.#player) return
+      state.playingVoice = player.paused ? '' : voice.id
       state.audioTime = finite(player.currentTime)
       state.audioDuration = finite(player.duration)
     }
-    for (const event of ['timeupdate', 'canplay']) player.addEventListener(event, showTime)
-    player.addEventListener('ended', () => {
-      showTime()
-      if (player === this.#player) state.playingVoice = ''
-    })
+    for (const event of ['canplay', 'play', 'timeupdate', 'pause']) player.addEventListener(event, follow)
     this.#start(player)
   }
 
@@ -74,7 +67,7 @@ export class Audition {
     if (playing) return
     const player = this.#open()
     state.playingAudioUrl = url
-    player.addEventListener('ended', () => player === this.#player && this.stopAudio())
+    player.addEventListener('pause', () => player === this.#player && this.stopAudio())
     this.#load(player, url).catch(() => this.#fail(player))
   }
 
