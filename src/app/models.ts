@@ -1,4 +1,6 @@
 import { watch } from 'vue'
+import { languageOf } from '@/i18n/locale'
+import { appLocale } from '@/i18n/texts'
 import type { PlatformAdapter } from '@/platform/types'
 import { AccountExtras } from '@/services/account/AccountExtras'
 import { AccountSecurity } from '@/services/account/AccountSecurity'
@@ -74,6 +76,16 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
         if (voice && name) voice.name = name
       }
     },
+  )
+  // An empty script is taken to be in the language of the screens.
+  watch(
+    appLocale,
+    (locale) => {
+      for (const draft of [features.speech, avatarSpeech]) {
+        if (!draft.text && !draft.voice) draft.language = languageOf(locale).code
+      }
+    },
+    { immediate: true },
   )
   const fillForm = keepForm({ flow, ...features })
   return { guard, flow, fillForm, ...features, features: Object.values(features) }

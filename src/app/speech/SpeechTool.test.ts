@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import type { VoiceRecord } from '@/session/records'
 import { sweepChoices } from '@/testing/sweepChoices'
 import { sweepFaults } from '@/testing/sweepFaults'
@@ -70,6 +71,13 @@ test('speech opens as a work, and its draft stays locked until a new one is begu
   expect([state.page, app.models.speech.locked]).toEqual(['speech', true])
   await app.speechTool.newSpeechDraft()
   expect([app.models.speech.ready, account().charges]).toEqual([true, 1])
+})
+
+test.each(['en-US', 'zh-CN'] as const)('a new script in %s is in that language', async (locale) => {
+  const { app, state } = await signedInApp()
+  state.locale = locale
+  await nextTick()
+  expect(locale).toContain(app.models.speech.language)
 })
 
 test('credits bought outside the app count when one comes back to it', async () => {
