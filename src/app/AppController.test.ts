@@ -1,9 +1,11 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { RECORDED_TASKS } from '@/session/taskTypes'
 import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
 import { AppController } from './AppController'
 
 const ERASE = toolOf('erase')
+
+afterEach(() => vi.useRealTimers())
 
 /** The app with an uploaded video on the erase tool. */
 async function pricedErase() {
@@ -265,6 +267,33 @@ test('a tab that could not check its saved session shows nothing of it to whoeve
   await save({ version: 1, ...next })
   await app.navigation.show()
   expect([app.models.flow.owner, app.models.agent.draft]).toEqual([next.owner, ''])
+})
+
+test('a phone that wakes before its line does checks its session again, but not once it is put away', async () => {
+  const { app, service, state } = await signedInApp()
+  service.fault({ method: 'GET', path: '/user/getUserInfo', effect: 'never-arrives', times: 2 })
+  vi.useFakeTimers()
+  await Promise.all([app.navigation.show(), app.navigation.show()])
+  app.navigation.hide()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(app.navigation.shown).toBe(false)
+  await app.navigation.show()
+  expect(state.notice).not.toBe('')
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect(state.notice).toBe(''))
+})
+
+test('the check of a saved session locks no sign-in that is being filled in', async () => {
+  const { phone, service } = await signedInApp()
+  service.fault({ method: 'GET', path: '/user/getUserInfo', effect: 'never-arrives' })
+  vi.useFakeTimers()
+  const { models, state } = await reloadedApp(phone)
+  state.showLogin = true
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(models.flow.owner).toBe(0)
+  state.showLogin = false
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect(models.flow.owner).toBeGreaterThan(0))
 })
 
 test('a token that one tab renews keeps the others signed in', async () => {

@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { closeTopDialog } from '@/platform/dialogs'
+import { isRefusal } from '@/session/isRefusal'
 import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
 import type { BackStep, Way } from './PageRules'
@@ -12,6 +13,8 @@ interface StackEntry {
   reopen?: () => unknown
 }
 
+const RECHECK_MS = 5000
+
 /** Moves between the pages of the one page, and follows the phone and the session. */
 export class Navigation {
   /** The page is visible. */
@@ -22,6 +25,8 @@ export class Navigation {
   #earlyTap = (): unknown => undefined
   /** The page shown was opened without a session, so it has to load once there is one. */
   #openedByGuest = false
+  /** Set while the check has no answer and is made again: a phone often wakes before its line does. */
+  #recheck: ReturnType<typeof setTimeout> | undefined
 
   constructor(private readonly app: AppController) {}
 
@@ -99,6 +104,7 @@ export class Navigation {
   show = async () => {
     const { models, runner, state, t, works } = this.app
     this.shown = true
+    clearTimeout(this.#recheck)
     await this.followSession()
     const { sessionRevision } = models.flow
     try {
@@ -109,9 +115,14 @@ export class Navigation {
       else if (state.awaited) this.#earlyTap()
       await models.guard.validate()
       await models.purchase.refresh()
+      this.#stopRechecks()
+      if (state.notice === t('sessionCheckFailed')) state.notice = ''
       // Credits may have been bought on the website, or a new day has begun for the check-in.
       if (!restored && models.flow.owner) void works.loadAccount()
     } catch (error) {
+      // The notice may have been closed since, and the page has taken up what it could.
+      const told = this.#recheck && !state.awaited
+      this.#stopRechecks()
       state.awaited = ''
       this.#openedByGuest ||= !models.flow.owner
       // Whoever signed out needn't hear of it, and an expired session has already said so.
@@ -119,6 +130,8 @@ export class Navigation {
       // A browser without protected storage has no session to restore.
       const nothingKept = messageOf(error) === 'SECURE_STORAGE_ERROR'
       if (this.shown && !ended && !nothingKept) {
+        if (!isRefusal(error)) this.#checkLater()
+        if (told) return
         state.notice = t(models.flow.owner ? 'sessionCheckFailed' : 'sessionRestoreFailed')
       }
     }
@@ -128,6 +141,7 @@ export class Navigation {
 
   hide = () => {
     this.shown = false
+    this.#stopRechecks()
     this.app.page.hidden?.()
     this.app.runner.stop()
     this.app.audition.stopAudio()
@@ -197,6 +211,20 @@ export class Navigation {
     void this.app.models.flow.clearSession()
     this.#resetAll()
     this.app.state.showLogin = true
+  }
+
+  /** Restoring a session locks the sign-in and every form, so it waits until they are left. */
+  #checkLater() {
+    this.#recheck = setTimeout(() => {
+      const { isRoot, models, state } = this.app
+      if (!models.flow.owner && (state.showLogin || !isRoot)) this.#checkLater()
+      else void this.show()
+    }, RECHECK_MS)
+  }
+
+  #stopRechecks() {
+    clearTimeout(this.#recheck)
+    this.#recheck = undefined
   }
 
   #enter(page: PageName, way: Way) {

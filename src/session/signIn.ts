@@ -19,12 +19,15 @@ export async function restoreSession(flow: SessionFlow) {
       const saved = await vault.load()
       if (ended()) return false
       if (saved) {
-        // What was opened for the first one, which could not be checked, is still here.
-        Object.assign(flow, saved, { savedOwner: flow.savedOwner || saved.owner })
+        flow.token = saved.token
+        // Only the first check shows the user before its answer; each later one would change the screens back and forth.
+        if (!flow.savedOwner) flow.owner = flow.savedOwner = saved.owner
         if ((await userId(flow)) !== saved.owner) {
           await flow.clearSession()
           throw new Error('SESSION_CHANGED')
         }
+        // What was opened for the first one, which could not be checked, is still here.
+        flow.owner = saved.owner
         await loadRecords(flow)
         if (ended()) return false
       }
