@@ -136,7 +136,8 @@ export class Navigation {
       }
     }
     if (this.shown) await runner.background(async () => this.app.page.shown?.())
-    runner.schedule()
+    // Whoever looks in for a moment wants to know whether it is done.
+    runner.schedule(0)
   }
 
   hide = () => {

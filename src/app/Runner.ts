@@ -49,14 +49,14 @@ export class Runner {
   }
 
   /** Starts the timer that fits the page shown, or none. */
-  schedule() {
+  schedule(delay = this.app.page.poll?.delay) {
     this.stop()
     const { models, navigation, page } = this.app
     const { poll } = page
     if (!navigation.shown || !models.flow.owner || !poll?.due()) return
     this.#timer = setTimeout(() => {
       void poll.tick().finally(() => this.schedule())
-    }, poll.delay)
+    }, delay)
   }
 
   stop() {

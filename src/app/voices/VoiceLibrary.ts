@@ -16,6 +16,11 @@ export class VoiceLibrary extends Feature {
     enter: () => {
       if (this.app.models.flow.owner) void this.app.works.loadAccount()
     },
+    // What was in training may be ready.
+    shown: () => {
+      const { flow, voices } = this.app.models
+      return flow.owner && voices.tab === 'mine' && voices.mine()
+    },
   }
 
   /** The properties that a voice list has wherever it is mounted. */
