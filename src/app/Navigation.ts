@@ -7,6 +7,9 @@ import type { BackStep, Way } from './PageRules'
 import { closeTopSheet } from './sheetStack'
 import { sessionState, type PageName, type TabName } from './state'
 
+/** The addresses of pictures and sounds run out, as a rule after an hour. */
+const ADDRESSES_LAST_MS = 30 * 60_000
+
 interface StackEntry {
   page: PageName
   /** Brings back what the page showed; it may have been opened for something else since. */
@@ -27,6 +30,8 @@ export class Navigation {
   #openedByGuest = false
   /** Set while the check has no answer and is made again: a phone often wakes before its line does. */
   #recheck: ReturnType<typeof setTimeout> | undefined
+  /** When the page shown was opened, or renewed since; milliseconds since 1970. */
+  #loadedAt = 0
 
   constructor(private readonly app: AppController) {}
 
@@ -135,7 +140,13 @@ export class Navigation {
         state.notice = t(models.flow.owner ? 'sessionCheckFailed' : 'sessionRestoreFailed')
       }
     }
-    if (this.shown) await runner.background(async () => this.app.page.shown?.())
+    // Without a line nothing can be renewed; the next check sees to it.
+    const late = !this.#recheck && Date.now() - this.#loadedAt > ADDRESSES_LAST_MS
+    const renew = async () => {
+      await this.app.page.shown?.(late)
+      if (late) this.#loadedAt = Date.now()
+    }
+    if (this.shown) await runner.background(renew)
     // Whoever looks in for a moment wants to know whether it is done.
     runner.schedule(0)
   }
@@ -235,6 +246,7 @@ export class Navigation {
     state.notice = ''
     this.#openedByGuest = !this.app.models.flow.owner
     this.returned = way === 'back'
+    this.#loadedAt = Date.now()
     state.page = page
     this.app.page.enter?.(way)
     runner.schedule()

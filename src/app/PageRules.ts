@@ -57,8 +57,8 @@ export interface PageRules {
   bookmark?: () => () => unknown
   /** Stops what the page was doing. */
   leave?: () => void
-  /** The app is in sight again, with its session checked. */
-  shown?: () => unknown
+  /** The app is in sight again, with its session checked; `late` when addresses that the page shows may have run out. */
+  shown?: (late: boolean) => unknown
   hidden?: () => void
   /** Somebody signed in while the page was open. */
   signedIn?: () => unknown

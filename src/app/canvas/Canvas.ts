@@ -30,10 +30,11 @@ export class Canvas extends Feature {
     leave: () => this.#model.pause(),
     hidden: () => this.#model.pause(),
     enter: () => void this.#goOn(),
-    shown: async () => {
+    shown: async (late) => {
       await this.#goOn(this.#model.editing ? undefined : this.#model.renewList())
       // Whoever was short of credits may have bought some on the website.
       await this.#model.renewQuote().catch(() => undefined)
+      if (late) await this.#model.renewResults()
     },
     back: () => {
       if (!this.#model.editing) return false

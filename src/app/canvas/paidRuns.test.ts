@@ -66,6 +66,24 @@ test('a run that has ended out of sight has ended in the list', async () => {
   expect(canvas.canvases[0]!.latestRunStatus).toBe('SUCCESS')
 })
 
+test('an edited board still shows its pictures to who comes back an hour later', async () => {
+  const { user, canvas } = await quoted()
+  await canvas.confirmRun()
+  await untilStill(canvas, user)
+  user.app.navigation.go('canvas')
+  const [concepts] = canvas.nodes
+  canvas.updateParams(concepts!.id, { ...concepts!.data.params, prompt: 'ink' })
+  const covers = () => canvas.nodes.map(({ data }) => data.coverUrl)
+  const before = covers()
+  vi.setSystemTime(Date.now() + 3600_000)
+  await user.app.navigation.show()
+  vi.useRealTimers()
+  for (const [index, cover] of covers().entries()) {
+    expect(cover).toContain('://')
+    expect(cover).not.toBe(before[index])
+  }
+})
+
 test('credits bought outside the app count when one comes back to a run that lacked them', async () => {
   const { user, canvas } = await quoted()
   const { accounts, credits } = user.service.sandbox

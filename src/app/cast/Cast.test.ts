@@ -195,6 +195,18 @@ test('of two tabs on one episode, the one behind takes up the work of the other 
   expect([second.detail?.castStatus, user.account().charges]).toEqual([1, 1])
 })
 
+test('who comes back to the roles an hour later hears the speakers still, and learns that the time for them is over', async () => {
+  const user = await signedInApp()
+  const cast = await annotated(user)
+  vi.setSystemTime(Date.now() + 3600_000)
+  cast.clusters[0]!.clipUrl = 'run out'
+  user.service.sandbox.tasks.all.get(cast.taskId)!.castStatus = 2
+  await user.app.navigation.show()
+  expect(cast.clusters[0]!.clipUrl).toContain('://')
+  expect(cast.editable).toBe(false)
+  vi.useRealTimers()
+})
+
 test('a draft meets roles that were deleted and saved since, without mixing up their keys', async () => {
   const user = await signedInApp()
   const { library } = user.app.models

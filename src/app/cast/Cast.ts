@@ -16,7 +16,11 @@ export class Cast extends Feature {
   readonly page: PageRules = {
     title: () => this.app.message('castAnnotation.pageTitle'),
     fullHeight: () => true,
-    shown: () => this.app.models.cast.catchUp(),
+    shown: async (late) => {
+      const { cast } = this.app.models
+      await cast.catchUp()
+      if (late && cast.editable) await cast.renew()
+    },
     bookmark: () => {
       const { cast } = this.app.models
       const { taskId } = cast

@@ -239,6 +239,15 @@ export class CanvasModel extends Model {
     this.nodes = mergeMaterials(this.nodes, this.materials.nodes)
   }
 
+  /** Asks again for the addresses of all that is shown. A board edited since its run shows the latest outputs then. */
+  async renewResults() {
+    const current = this.follow()
+    const { editing, id, run, runPage } = this
+    if (!editing || !id) return
+    await Promise.all([this.refreshRuns(), run && this.loadRun(run.id, runPage)])
+    if (current() && this.historical) this.nodes = mergeMaterials(this.nodes, this.materials.nodes)
+  }
+
   /** Starts an unsaved canvas, in place of the one before; gives false when that can't be done now. */
   newCanvas(name: string, graph = EMPTY_GRAPH) {
     if (!this.canStartAnother) return false

@@ -150,6 +150,14 @@ export class CastModel extends Model implements CastEdits {
     if (this.editable && this.#draft.text() !== this.#knownDraft) await this.open(this.taskId)
   }
 
+  /** Asks again for what runs out while the roles are given: the addresses of the episode and its clips, and the time for it. */
+  async renew() {
+    const current = this.#latest.follow()
+    const path = `/task/${this.taskId}/cast`
+    const { castStatus, clusters, videoUrl } = await this.library.api<CastDetail>(path)
+    if (current() && this.editable) Object.assign(this.detail!, { castStatus, clusters, videoUrl })
+  }
+
   bind(speaker: string, key: string | null) {
     this.#edit(() => (this.bindings[speaker] = key))
   }
