@@ -328,5 +328,34 @@ test('images are chosen, kept once and deleted when they have finished', async (
   await store.deleteHistory(failed!)
   await store.loadHistory()
   expect(store.history).toMatchObject([{ selectedIndex: 1 }])
+  // As after an hour.
+  vi.setSystemTime(Date.now() + 3600_000)
+  store.history[0]!.artifacts![0]!.url = ''
+  await user.app.navigation.show()
+  expect(store.history[0]!.artifacts![0]!.url).toContain('://')
+  vi.useRealTimers()
   expect(user.account().assets).toMatchObject([{ kind: 'image', media: { width: 960, height: 960 } }])
+})
+
+test('while one is being made, and after an hour away, the list keeps its further pages, and shows what was paid when its own load failed', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  const store = await opened(app, 'generate')
+  for (const prompt of ['Dawn', 'Noon', 'Dusk', 'Night']) {
+    finishAll(user)
+    Object.assign(store, { prompt, count: 4 })
+    await generate(app)
+  }
+  await Promise.all([app.page.poll!.tick(), store.loadHistory(true)])
+  await app.page.poll!.tick()
+  vi.setSystemTime(Date.now() + 3600_000)
+  await app.navigation.show()
+  vi.useRealTimers()
+  expect(store.history).toHaveLength(16)
+
+  service.fault({ method: 'GET', path: '/video/generation/history', effect: 'refuse' })
+  store.prompt = 'Dawn again'
+  await generate(app)
+  await app.page.poll!.tick()
+  expect(store.history[0]!.prompt).toBe('Dawn again')
 })

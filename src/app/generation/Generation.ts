@@ -1,3 +1,4 @@
+import { isRunning } from '@/services/generation/GenerationHistory'
 import type { GenerationRecord } from '@/services/generation/records'
 import { IMAGE_GENERATION, VIDEO_GENERATION } from '@/session/taskTypes'
 import { Feature } from '../Feature'
@@ -10,10 +11,11 @@ export class Generation extends Feature {
       this.#store.kind === 'image' ? this.app.message('imageGeneration.title') : this.app.t('generate'),
     fullHeight: () => true,
     signedIn: () => this.#store.load(),
+    shown: (late) => late && this.#store.generated.renew(this.#store.kind),
     poll: {
       delay: 5000,
-      due: () => this.#store.history.some(({ status }) => status === 0),
-      tick: () => this.#store.loadHistory(),
+      due: () => this.#store.history.some(isRunning),
+      tick: () => this.#store.generated.follow(this.#store.kind),
     },
     openTool: ({ key }) => {
       // A form that uploads or sends stays as it is, and each of its tiles leads back to it.
