@@ -2,10 +2,15 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Model } from '@/session/Model'
 import type { AssetRecord } from '@/session/records'
 
+/** An address that fails so soon after it was given is not at its end: the file is gone. */
+const ADDRESS_HOLDS_MS = 60_000
+
 /** What listed images and videos show of themselves: asked for once a page, and kept while the list is open. */
 export class AssetPreviews extends Model {
   /** Addresses by asset id. */
   addresses: Record<string, string> = {}
+  /** When a lost one was asked for again, by asset id; milliseconds since 1970. */
+  readonly #renewedAt = new Map<number, number>()
 
   constructor(private readonly library: AccountLibrary) {
     super()
@@ -19,8 +24,11 @@ export class AssetPreviews extends Model {
     this.addresses = { ...this.addresses, ...Object.fromEntries(found) }
   }
 
-  /** An address that no longer works; the next load asks for a new one. */
-  forget = ({ id }: AssetRecord) => {
-    this.addresses = { ...this.addresses, [id]: '' }
+  /** An address runs out, and is asked for again. One that fails then too waits for the next load. */
+  forget = async (asset: AssetRecord) => {
+    this.addresses = { ...this.addresses, [asset.id]: '' }
+    if (Date.now() - (this.#renewedAt.get(asset.id) ?? 0) < ADDRESS_HOLDS_MS) return
+    this.#renewedAt.set(asset.id, Date.now())
+    await this.load([asset]).catch(() => {})
   }
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { CollectionsStore } from '@/services/tasks/CollectionsStore'
 import { testUser } from '@/testing/testUser'
 import { AssetsView } from './AssetsView'
@@ -62,12 +62,18 @@ test('every visit shows what was added meanwhile', async () => {
   expect(listed()).toContain('new.mp4')
 })
 
-test('a preview whose address has expired is asked for again', async () => {
+test('a preview whose address has expired is asked for again, but not without end', async () => {
   const { library, view } = await assetsPage('sea.mp4')
   const [sea] = library.assets.records
-  const { addresses, forget } = view.previews
-  expect(addresses[sea!.id]).not.toBe('')
   // The list hands the bare function to its rows.
-  forget(sea!)
+  const { forget } = view.previews
+  await forget(sea!)
+  expect(view.previews.addresses[sea!.id]).toContain('://')
+  await forget(sea!)
   expect(view.previews.addresses[sea!.id]).toBe('')
+
+  vi.setSystemTime(Date.now() + 3600_000)
+  await forget(sea!)
+  expect(view.previews.addresses[sea!.id]).toContain('://')
+  vi.useRealTimers()
 })
