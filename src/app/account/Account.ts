@@ -32,7 +32,19 @@ export class Account extends Feature {
       return () => (this.state.extrasKind = extrasKind)
     },
   }
-  readonly pricingPage: PageRules = { title: () => this.app.t('viewPlans') }
+  readonly pricingPage: PageRules = {
+    title: () => this.app.t('viewPlans'),
+    // The service may hear of a payment later than the phone.
+    poll: {
+      delay: 5000,
+      due: () => true,
+      tick: async () => {
+        const { purchase } = this.app.models
+        // While it is paid or closed, the answer to that is newer than a look.
+        if (!purchase.busy && !purchase.credited) await purchase.refresh().catch(() => undefined)
+      },
+    },
+  }
   readonly developerPage: PageRules = { title: () => this.app.t('developerConsole') }
 
   signedIn() {

@@ -1,15 +1,17 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { isSettled, mayGiveUp } from '@/services/account/pendingPurchase'
 import type { PurchaseStore } from '@/services/account/PurchaseStore'
 import { messageOf } from '@/session/messageOf'
 import { Orders } from '@/testing/localService'
 import { sweepFaults } from '@/testing/sweepFaults'
-import { PHONE_NUMBER, reloadedApp, signedInPhone } from '@/testing/testApp'
+import { PHONE_NUMBER, reloadedApp, signedInApp, signedInPhone } from '@/testing/testApp'
 
 type Phone = Awaited<ReturnType<typeof signedInPhone>>
 type Pay = NonNullable<Phone['phone']['payNative']>
 
 const PLAN = 'BASE_MONTH'
+
+afterEach(() => vi.useRealTimers())
 
 const rises = (user: Phone) =>
   user.service.state(PHONE_NUMBER).ledger.filter(({ type }) => type === 'purchase').length
@@ -117,6 +119,19 @@ test('a status from before the payment does not stand for it', async () => {
   })
   await user.purchase.pay()
   expect(user.purchase.pending?.status).toBe('PAY_SUCCESS')
+})
+
+test('the plans follow an open order until it is paid', async () => {
+  const { app, service } = await signedInApp()
+  const { purchase } = app.models
+  await purchase.prepare(PLAN, 0)
+  vi.useFakeTimers()
+  app.navigation.go('pricing')
+  service.fault({ method: 'POST', path: '/order/query/status', effect: 'never-arrives', times: 2 })
+  await expect(purchase.pay()).rejects.toThrow('request:fail')
+  expect(purchase.pending?.status).toBe('WAITING_PAY')
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect(purchase.credited).toBe(true))
 })
 
 test('a price that has changed is not paid', async () => {
