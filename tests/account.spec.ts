@@ -93,6 +93,9 @@ test('an order outlasts a reload at the cashier, and once it is closed buying wo
   await app.tap('支付 ¥39.00')
   await expect(app.sheet).toContainText('支付成功')
   expect((await app.service.state(app.phone)).balance).toBe(5900)
+  await page.keyboard.press('Escape')
+  await app.tap('选择套餐')
+  await expect(app.sheet).toContainText('支付方式')
 })
 
 test('the code on the saved poster scans and leads to the sign-up', async ({ app, page }) => {
