@@ -155,6 +155,38 @@ test('a reply that breaks off locks sending until the status was checked', async
   agent.pause()
 })
 
+test('an answer that the service was still working on appears by itself, also when the line was lost meanwhile', async () => {
+  const user = await signedInApp()
+  user.service.fault({ method: 'POST', path: '*/messages', effect: 'cut', events: 0 })
+  const agent = await ask(user, '你好')
+  const api = vi.spyOn(agent, 'api').mockResolvedValueOnce([{ seq: 1, role: 'user', content: '你好' }])
+  vi.useFakeTimers()
+  // As after a look at another conversation.
+  await agent.select(agent.activeId)
+  expect([agent.items.length, agent.answerDue]).toEqual([1, true])
+  api.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect(agent.error).toBe('Failed to fetch'))
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect([agent.items.length, agent.answerDue, agent.error]).toEqual([2, false, '']))
+  agent.pause()
+})
+
+test('an answer that never comes is not waited for without end', async () => {
+  const user = await signedInApp()
+  user.service.fault({ method: 'POST', path: '*/messages', effect: 'cut', events: 0 })
+  const agent = await ask(user, '你好')
+  vi.spyOn(agent, 'api').mockImplementation(async (path) =>
+    path.endsWith('/messages') ? [{ seq: 1, role: 'user', content: '你好' }] : {},
+  )
+  vi.useFakeTimers()
+  await agent.refresh()
+  expect(agent.answerDue).toBe(true)
+  await vi.advanceTimersByTimeAsync(11 * 60_000)
+  expect([agent.answerDue, vi.getTimerCount()]).toEqual([false, 0])
+  agent.pause()
+})
+
 test('a message that never arrived comes back into the composer, and stays with its conversation', async () => {
   const user = await signedInApp()
   const { id, name } = user.service.addAsset(PHONE_NUMBER)

@@ -14,6 +14,8 @@ import { Turns } from './Turns'
 
 export const MAX_ATTACHMENTS = 10
 export const MAX_TITLE = 60
+/** An answer that takes longer has failed. */
+const ANSWER_MS = 10 * 60_000
 
 const LIST = '/agent/conversations'
 const pathOf = (conversationId: string) => `${LIST}/${encodeURIComponent(conversationId)}`
@@ -47,6 +49,8 @@ export class AgentSession extends Model {
   actionError = ''
   /** The outcome of the last turn is not known, so nothing is sent until the history was read again. */
   needsRefresh = false
+  /** The last turn was cut short here, and the history doesn't hold its answer yet. */
+  answerDue = false
   /** The credits spent in this conversation. */
   subtotal = 0
   balance: number | undefined = undefined
@@ -148,6 +152,7 @@ export class AgentSession extends Model {
       loading: false,
       uploading: false,
       needsRefresh: false,
+      answerDue: false,
       subtotal: 0,
       balance: undefined,
     })
@@ -162,7 +167,8 @@ export class AgentSession extends Model {
     if (!this.activeId || this.busy) return
     const [shown, latest, fresh] = [this.follow(), this.#latestHistory.begin(), this.#latestNews.follow()]
     const current = () => shown() && latest()
-    this.loading = true
+    // Whoever waits for an answer can write on.
+    this.loading = !this.answerDue
     try {
       const [rows, usage] = await Promise.all([
         this.api<AgentMessage[]>(`${this.path}/messages`),
@@ -171,6 +177,10 @@ export class AgentSession extends Model {
       if (!current() || this.busy) return
       if (!fresh()) return await this.refresh()
       this.items = historyItems(rows)
+      // A task may have ended since the question.
+      const unanswered = this.items.findLast(({ kind }) => kind !== 'result')?.kind === 'user'
+      const cutAt = this.turns.cutAt.get(this.activeId) ?? 0
+      this.answerDue = unanswered && Date.now() - cutAt < ANSWER_MS
       Object.assign(this, { subtotal: usage.conversationSubtotal, balance: usage.balanceCredits })
       Object.assign(this, { needsRefresh: false, error: '', actionError: '' })
       this.revision++

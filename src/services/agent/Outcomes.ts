@@ -64,7 +64,14 @@ export class Outcomes {
     if (!shown() || !latest()) return
     // What a run did not deliver has been given back.
     if (running.some(({ state }) => state !== 'running')) void agent.refreshUsage()
-    if (this.#running.length) this.#timer = setTimeout(() => void this.refreshPlans(), POLL_MS)
+    if (agent.answerDue || this.#running.length)
+      this.#timer = setTimeout(() => void this.#lookAgain(), POLL_MS)
+  }
+
+  /** The history brings an answer that is due. Without a line, or while the chat is busy, it is asked for the next time. */
+  async #lookAgain() {
+    if (this.agent.answerDue) await this.agent.refresh()
+    await this.refreshPlans()
   }
 
   stopPlanPolling() {

@@ -15,6 +15,8 @@ const ENDINGS = ['done', 'task_submitted', 'plan_launched', 'plan_rerun_launched
 
 /** The streamed exchanges with the agent, one at a time, and the reply while it grows. */
 export class Turns {
+  /** By conversation, when its last turn was cut short, in milliseconds since 1970; 0 for one that ended. */
+  readonly cutAt = new Map<string, number>()
   readonly #latestAction = new Latest()
   #turn: TransferHandle | undefined
   #assistant: AgentItem | undefined
@@ -162,6 +164,7 @@ export class Turns {
   #end(state: 'complete' | 'interrupted') {
     this.#turn = undefined
     this.finishAssistant(state)
+    this.cutAt.set(this.agent.activeId, state === 'complete' ? 0 : Date.now())
     if (state === 'complete') return
     this.agent.needsRefresh = true
     for (const item of this.agent.items) if (item.state === 'confirming') item.state = 'unknown'
