@@ -8,6 +8,7 @@ export function patchChildren(shown: Element, wanted: ParentNode) {
     else if (there.isEqualNode(node)) continue
     else if (there instanceof Element && there.cloneNode().isEqualNode(node.cloneNode()))
       patchChildren(there, node as Element)
+    else if (there instanceof Text && node instanceof Text) there.data = node.data
     else there.replaceWith(node)
   }
 }
