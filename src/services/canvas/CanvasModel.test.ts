@@ -124,7 +124,13 @@ test.each(['saved', 'unsaved'])(
 test('a draft of another version is never saved over the service’s canvas', async () => {
   const { user, canvas } = await withTemplate('storyboard')
   await canvas.save()
-  await user.app.models.library.api(`/canvas/${canvas.id}`, 'PUT', { ...canvas.canvas, name: 'elsewhere' })
+  const saveElsewhere = (name: string) =>
+    user.app.models.library.api(`/canvas/${canvas.id}`, 'PUT', { ...canvas.canvas, name })
+  await saveElsewhere('first')
+  await canvas.open(canvas.id)
+  expect([canvas.draftConflict, canvas.name]).toEqual([false, 'first'])
+
+  await saveElsewhere('elsewhere')
   setParam(canvas, 'motion', { prompt: 'mine' })
   await expect(canvas.save()).rejects.toMatchObject({ code: 18001 })
   await canvas.open(canvas.id)

@@ -313,6 +313,7 @@ export class CanvasModel extends Model {
       name: this.name,
       graph: this.graph,
       runtimeBindings: edits.runtimeBindings(this),
+      saved: !this.dirty,
       sent: this.#saving.sent,
     })
     this.#knownDraft = this.#storedDraft
@@ -440,7 +441,7 @@ export class CanvasModel extends Model {
     Object.assign(this, { runs: [], run: undefined, runPage: 1, itemIndex: 0, materials: wholeMaterials() })
   }
 
-  /** A draft that was made on this very version wins over it. */
+  /** A draft that was made on this very version wins over it; one that was saved gives way to a newer version. */
   #showRecord(record: CanvasRecord) {
     this.setGraph(JSON.parse(record.graphJson || '{}'))
     this.canvas = record
@@ -450,6 +451,7 @@ export class CanvasModel extends Model {
     const draft = this.drafts.draft(this.id)
     if (!draft) return
     if (draft.version === record.version || holdsSent(record, draft.sent)) this.#showDraft(draft)
+    else if (draft.saved) edits.restoreRuntimeBindings(this, draft.runtimeBindings)
     else this.draftConflict = true
   }
 

@@ -314,6 +314,8 @@ export interface CanvasDraft {
   graph: CanvasGraph
   /** The assets of the next run, by node key. */
   runtimeBindings?: Record<string, number[]>
+  /** The service has this name and graph. */
+  saved?: boolean
   /** A save whose new version the device has not learnt. */
   sent?: SentCanvas
 }
