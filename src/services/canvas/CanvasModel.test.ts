@@ -292,8 +292,13 @@ test('a canvas that is opened with a run shows it until it is over, and then wha
   user.service.clock(0)
   await canvas.preparePartial('concepts', 'NODE_ONLY')
   const last = (await canvas.confirmRun())!
-  await canvas.open(canvas.id, first)
-  expect(String(canvas.run!.id)).toBe(last)
+  for (const runId of [first, undefined]) {
+    await canvas.open(canvas.id, runId)
+    expect(String(canvas.run!.id)).toBe(last)
+  }
+  user.service.fault({ method: 'GET', path: `/canvas/runs/${last}`, effect: 'never-arrives' })
+  await canvas.open(canvas.id)
+  expect(String(canvas.run?.id)).toBe(last)
   await untilStill(canvas, user)
   await canvas.selectImages(nodeOf(canvas, 'concepts').id, [0])
   setParam(canvas, 'motion', { prompt: 'ink' })
@@ -377,9 +382,11 @@ test('a run is polled while it goes on and is in sight, also after a failed poll
   await canvas.prepareRun()
   await canvas.confirmRun()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  canvas.resume()
+  // As when a draft was discarded.
+  await canvas.open(canvas.id)
   const polls = () => user.sent(`/canvas/runs/${canvas.run!.id}?`)
   const before = polls()
-  canvas.resume()
   service.fault({ method: 'GET', path: '/canvas/runs/*', effect: 'status' })
   await vi.advanceTimersByTimeAsync(4000)
   await vi.waitUntil(() => canvas.error)
@@ -397,6 +404,24 @@ test('a run is polled while it goes on and is in sight, also after a failed poll
     'CANCELLED',
     3,
   ])
+})
+
+test('an earlier run that is asked for slowly is shown, though the newest is being polled', async () => {
+  const { user, service, canvas } = await withTemplate('storyboard')
+  await run(canvas, user)
+  const { id } = canvas.run!
+  service.clock(0)
+  await canvas.prepareRun()
+  await canvas.confirmRun()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  canvas.resume()
+  service.fault({ method: 'GET', path: '/canvas/runs/*', effect: 'delay', ms: 1000 })
+  await vi.advanceTimersByTimeAsync(4000)
+  service.fault({ method: 'GET', path: '/canvas/runs/*', effect: 'delay', ms: 6000 })
+  const asked = canvas.loadRun(id)
+  await vi.advanceTimersByTimeAsync(6000)
+  await asked
+  expect(canvas.run!.id).toBe(id)
 })
 
 test('nobody else reaches a canvas, its runs or its outputs', async () => {

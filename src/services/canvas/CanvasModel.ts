@@ -222,16 +222,24 @@ export class CanvasModel extends Model {
       this.#launch.order.restore()
       this.nodes = mergeMaterials(this.nodes, this.materials.nodes)
       await this.#nameAssets()
-      if (current() && runId) await this.#showRun(runId, current)
+      if (current()) await this.#showRun(runId, current)
     })
   }
 
-  /** A run that is over may lack what was made last, or is being made, and the user goes on from that. */
-  async #showRun(runId: RecordId, current: () => boolean) {
-    await this.loadRun(runId)
+  /**
+   * A run that is over may lack what was made last, or is being made, and the user goes on from that. So does whoever asked
+   * for no run.
+   */
+  async #showRun(runId: RecordId | undefined, current: () => boolean) {
+    if (runId) await this.loadRun(runId)
     if (!current() || goesOn(this.run?.status)) return
     const [newest] = this.runs
-    if (newest && goesOn(newest.status)) await this.loadRun(newest.id)
+    if (newest && goesOn(newest.status)) {
+      // Also while it can't be read it is known to go on, or it would be paid again.
+      const { graphJson, version } = this.canvas!
+      this.run = { ...newest, canvasId: this.id, canvasVersion: version, graphJson }
+      await this.loadRun(newest.id).catch(() => undefined)
+    }
     const { historical, run } = this
     const holdsLatest = !historical && String(run?.id) === String(newest?.id)
     if (!current() || holdsLatest || isRunActive(run?.status)) return
@@ -432,7 +440,7 @@ export class CanvasModel extends Model {
   #leaveCanvas() {
     this.draftFailed = false
     this.#turns.drop()
-    this.pause()
+    this.#following.stop()
     this.invalidateQuote()
     this.#saving.sent = undefined
     Object.assign(this, { canvas: undefined, targetId: '', targetRunId: undefined, error: '' })

@@ -42,7 +42,11 @@ export class RunFollowing {
   async load(runId: RecordId, page = 1) {
     const { model } = this
     const [sameCanvas, latest] = [model.follow(), this.#reads.begin()]
-    const run = await model.library.api<CanvasRun>(`/canvas/runs/${runId}?page=${page}&size=${RUN_PAGE_SIZE}`)
+    // A poll meanwhile would take the place of what was asked for.
+    this.stop()
+    const run = await model.library
+      .api<CanvasRun>(`/canvas/runs/${runId}?page=${page}&size=${RUN_PAGE_SIZE}`)
+      .finally(() => latest() && this.#schedule())
     if (!sameCanvas() || !latest()) return
     if (String(run.canvasId) !== model.id) throw new Error('canvas.partial.missingContext')
     const reloaded = String(model.run?.id) === String(runId) && model.runPage === page
@@ -74,7 +78,6 @@ export class RunFollowing {
     model.runPage = 1
     await this.#unasked(() => this.load(id))
     if (current()) await this.refreshRuns()
-    this.#schedule()
   }
 
   /** Reads again which runs the open canvas has. What was out of date on its board may be up to date now. */
@@ -158,6 +161,11 @@ export class RunFollowing {
 
   pause() {
     this.#visible = false
+    this.stop()
+  }
+
+  /** Polls no more until a run was read. */
+  stop() {
     clearTimeout(this.#timer)
   }
 
@@ -174,7 +182,6 @@ export class RunFollowing {
     const current = model.follow()
     await this.#unasked(() => this.load(runId, model.runPage))
     if (!current()) return
-    this.#schedule()
     if (model.run && !isRunActive(model.run.status)) await this.#unasked(() => this.#refreshMaterials())
   }
 
