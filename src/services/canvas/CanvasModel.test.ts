@@ -424,6 +424,31 @@ test('an earlier run that is asked for slowly is shown, though the newest is bei
   expect(canvas.run!.id).toBe(id)
 })
 
+test('while a run goes on its pictures keep their addresses, and a new pick brings its own file', async () => {
+  const { user, service, canvas } = await withTemplate('storyboard')
+  setParam(canvas, 'concepts', { imageCount: 2 })
+  await run(canvas, user)
+  service.clock(0)
+  await canvas.selectImages(nodeOf(canvas, 'concepts').id, [0])
+  const { id, coverUrl } = nodeOf(canvas, 'concepts')
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  canvas.resume()
+  const poll = async () => {
+    const shown = canvas.run
+    await vi.advanceTimersByTimeAsync(4000)
+    await vi.waitUntil(() => canvas.run !== shown)
+  }
+  // The service signs its addresses anew by then.
+  vi.setSystemTime(Date.now() + 40 * 60_000)
+  await poll()
+  expect(nodeOf(canvas, 'concepts').coverUrl).toBe(coverUrl)
+
+  service.fault({ method: 'GET', path: '/canvas/runs/*', effect: 'status' })
+  await canvas.selectImages(id, [1])
+  await poll()
+  expect(nodeOf(canvas, 'concepts').artifacts).toMatchObject([{ index: 1 }])
+})
+
 test('nobody else reaches a canvas, its runs or its outputs', async () => {
   const { user, service, canvas } = await withTemplate('storyboard')
   await run(canvas, user)

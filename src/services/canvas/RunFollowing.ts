@@ -14,6 +14,7 @@ import {
   awaitsImages,
   editableNodeData,
   isRunActive,
+  keepAddresses,
   mergeMaterials,
   mergeRunItem,
   picksOf,
@@ -39,7 +40,7 @@ export class RunFollowing {
 
   constructor(private readonly model: CanvasModel) {}
 
-  async load(runId: RecordId, page = 1) {
+  async load(runId: RecordId, page = 1, polled = false) {
     const { model } = this
     const [sameCanvas, latest] = [model.follow(), this.#reads.begin()]
     // A poll meanwhile would take the place of what was asked for.
@@ -51,6 +52,7 @@ export class RunFollowing {
     if (String(run.canvasId) !== model.id) throw new Error('canvas.partial.missingContext')
     const reloaded = String(model.run?.id) === String(runId) && model.runPage === page
     const shownKey = reloaded ? model.currentItem?.itemKey : undefined
+    if (polled && isRunActive(run.status)) keepAddresses(run, model.run!)
     model.run = run
     model.runPage = page
     model.itemIndex = Math.max(0, run.items?.findIndex(({ itemKey }) => itemKey === shownKey) ?? 0)
@@ -180,7 +182,7 @@ export class RunFollowing {
   async #poll(runId: RecordId) {
     const { model } = this
     const current = model.follow()
-    await this.#unasked(() => this.load(runId, model.runPage))
+    await this.#unasked(() => this.load(runId, model.runPage, true))
     if (!current()) return
     if (model.run && !isRunActive(model.run.status)) await this.#unasked(() => this.#refreshMaterials())
   }

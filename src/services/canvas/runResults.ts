@@ -50,6 +50,21 @@ export function canRefresh(canvas: CanvasModel, key: string) {
   )
 }
 
+const nodesOf = ({ items }: CanvasRun) => items?.flatMap(({ nodes }) => nodes) ?? []
+
+/** All that the service tells of a step, but for where its files lie. */
+const contentOf = (node: CanvasRunNode) =>
+  JSON.stringify(node, (key, value) => (/url$/i.test(key) ? Boolean(value) : value))
+
+/** What is as it was keeps its addresses: with new ones the phone would fetch the pictures again that it shows. */
+export function keepAddresses(run: CanvasRun, shown: CanvasRun) {
+  const known = new Map(nodesOf(shown).map((node) => [contentOf(node), node]))
+  for (const node of nodesOf(run)) {
+    const { artifacts, coverUrl, images } = known.get(contentOf(node)) ?? node
+    Object.assign(node, { artifacts, coverUrl, images })
+  }
+}
+
 /** The node with the result of this run node in place of any other. */
 export function mergeRunItem(
   data: BoardNodeData,
