@@ -103,6 +103,13 @@ test('a price holds for the graph that was quoted', async () => {
   await expect(canvas.confirmRun()).rejects.toThrow('QUOTE_CHANGED')
 })
 
+test('a price that the service has refused is not offered again', async () => {
+  const { service, canvas } = await quoted()
+  service.fault({ method: 'POST', path: '*/runs', effect: 'refuse' })
+  await attempt(canvas.confirmRun())
+  expect([canvas.quote, canvas.editable]).toEqual([undefined, true])
+})
+
 test('with a full storage a canvas can be edited, but no launch is sent', async () => {
   const { user, canvas } = await quoted()
   const app = await reloadedApp({

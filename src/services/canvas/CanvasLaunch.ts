@@ -160,6 +160,8 @@ export class CanvasLaunch {
         return runId
       } catch (error) {
         if (!current()) return undefined
+        // The service would refuse this price again.
+        if (isRefusal(error)) this.invalidateQuote()
         if (messageOf(error) === 'ARRIVED_EARLIER') await model.refreshRuns()
         throw error
       }
