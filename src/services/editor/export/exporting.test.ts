@@ -26,11 +26,13 @@ test('a video is exported once its dubbing is current, as the service has saved 
 })
 
 test('custom settings reach the render alone; the preview gets its own job back', async () => {
-  const { editor, engine } = await testEditor()
+  const { editor, engine, library, taskId } = await testEditor()
   const preview = engine.job
   await editor.exportVideo({ ...DEFAULT_EXPORT_SETTINGS, profile: 'High', bitrate: 1 })
   expect(engine.rendered[0]).toMatchObject({ profile: 'high', bitrate: 1_000_000 })
   expect([engine.job, editor.previewDirty]).toEqual([preview, false])
+  // Nothing was edited, so the finished video is still the work's.
+  expect(await library.result(taskId)).toMatchObject({ name: '4 条字幕.mp4' })
 
   await expect(editor.exportVideo({ ...DEFAULT_EXPORT_SETTINGS, fps: 25 })).rejects.toThrow(
     'EDITOR_RANGE_INVALID',
@@ -38,6 +40,18 @@ test('custom settings reach the render alone; the preview gets its own job back'
   expect(editor.sessionId).toBe('')
   await editor.play()
   expect(engine.played).toEqual([preview])
+})
+
+test('an export takes in what another device saved, and no step back undoes that', async () => {
+  const { editor, reopened } = await testEditor()
+  editor.template('boldYellow')
+  await editor.save()
+  const other = await reopened()
+  other.overlay()
+  await other.save()
+  await editor.exportVideo()
+  await editor.undo()
+  expect(editor.project!.overlays).toEqual(other.project!.overlays)
 })
 
 test('a cancelled render keeps the preview, and a dismissed save is no failure', async () => {

@@ -7,6 +7,7 @@ import { generateSrt, srtItemOf } from '../generateSrt'
 import { buildCompositionJob } from '../job/buildCompositionJob'
 import type { EditorProject } from '../project'
 import { hasStaleAudio } from '../rowText'
+import { reloadProject } from '../session/saving'
 import { customExportJob } from './customExportJob'
 import { audioFileName, subtitleFileName, videoFileName } from './exportNames'
 
@@ -75,9 +76,11 @@ export async function exportSubtitles(editor: EditorSession) {
   return await editor.whileBusy(async (valid) => (await engine.exportDocuments!(documents)) && valid())
 }
 
-/** What is exported is what the service has: saved, read again, and handed to the engine. */
+/** What is exported is what the service has: its edits saved, read again, and handed to the engine. */
 async function savedAndLoaded(editor: EditorSession, valid: Valid) {
-  if (!(await editor.save()) || !valid()) return undefined
+  // Even a save without edits would make the finished video count as outdated.
+  const loaded = await (editor.dirty ? editor.save() : reload(editor))
+  if (!loaded || !valid()) return undefined
   const project = editor.project!
   checkDubbing(project)
   checkFit(project)
@@ -85,6 +88,16 @@ async function savedAndLoaded(editor: EditorSession, valid: Valid) {
   if (!valid()) return undefined
   if (!editor.sessionId || !editor.editable || editor.previewDirty) throw new Error('EDITOR_MEDIA_NOT_READY')
   return project
+}
+
+async function reload(editor: EditorSession) {
+  const { saved } = editor
+  const reloaded = await editor.whileBusy((valid) => reloadProject(editor, valid))
+  if (!reloaded) return undefined
+  editor.showSaved(reloaded)
+  // A step back would also undo what was saved on another device meanwhile.
+  if (editor.saved !== saved) editor.history.clear()
+  return reloaded
 }
 
 function checkDubbing(project: EditorProject) {
