@@ -62,6 +62,9 @@ export function workTag(work: WorkRecord, locale: string) {
 }
 
 /** Why the work failed, in the user's language where the service gives it. */
-export function workFailureText({ failureInfo, errorMessage }: WorkRecord, locale: string) {
+export function workFailureText(
+  { failureInfo, errorMessage }: Pick<WorkRecord, 'errorMessage' | 'failureInfo'>,
+  locale: string,
+) {
   return localizedText(failureInfo?.message, failureInfo?.messageEn, locale) || errorMessage || ''
 }
