@@ -1,5 +1,5 @@
 import { lookupText, storedLocale } from '@/i18n/texts'
-import { awaitTap, chooseAction, toast } from './dialogs'
+import { awaitTap, chooseAction, toast, toastText } from './dialogs'
 import { download } from './downloads'
 import { isLocalMedia, readMedia } from './mediaFiles'
 import { fileFormat, kindOfFormat } from './mediaFormats'
@@ -11,6 +11,9 @@ const NAME_LIMIT = 120
 /** A save dialog that closes sooner than anyone could was never shown. */
 const UNSEEN_MS = 150
 
+/** A screen reader tells each step. */
+const PERCENT_STEP = 5
+
 /** Of downloads that begin in the same breath, WebKit keeps only the last. */
 const BETWEEN_DOWNLOADS_MS = 200
 
@@ -21,8 +24,15 @@ export async function saveVideo(address: string, name: string) {
   const exported = isLocalMedia(address)
   const place = await chooseAction(places, name, exported)
   if (place === undefined) throw new Error('USER_CANCELLED')
-  if (!exported) toast(lookupText('editorLoadingVideo', locale))
-  const file = await fileAt(address)
+  const loading = lookupText('editorLoadingVideo', locale)
+  let told = loading
+  if (!exported) toast(told)
+  // A long video takes minutes, in which nothing else may tell of it. Other messages keep their time.
+  const file = await fileAt(address, (percent) => {
+    if (toastText.value && toastText.value !== told) return
+    told = `${loading} ${percent - (percent % PERCENT_STEP)}%`
+    toast(told)
+  })
   const saved = await (place === 0 ? shareFile : saveFile)(file, fileNameFor(name, 'mp4'))
   if (!saved && exported) return await saveVideo(address, name)
   if (!saved) throw new Error('USER_CANCELLED')
@@ -78,8 +88,8 @@ export async function openDocument(address: string) {
   if (!viewer) downloadFile(document, 'document.pdf')
 }
 
-function fileAt(address: string) {
-  return isLocalMedia(address) ? readMedia(address) : download(address)
+function fileAt(address: string, onProgress?: (percent: number) => void) {
+  return isLocalMedia(address) ? readMedia(address) : download(address, undefined, onProgress)
 }
 
 type Snapshot = () => Promise<Blob>
