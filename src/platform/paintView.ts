@@ -48,7 +48,8 @@ function paintText(brush: Brush, text: Text, style: CSSStyleDeclaration) {
   for (const { 0: letter, index } of text.data.matchAll(/\S/gu)) {
     range.setStart(text, index)
     range.setEnd(text, index + letter.length)
-    const { x, y } = range.getBoundingClientRect()
+    // WebKit also counts the end of the line before.
+    const { x, y } = [...range.getClientRects()].at(-1)!
     brush.fillText(letter, x, y + brush.measureText(letter).fontBoundingBoxAscent)
   }
 }
