@@ -159,6 +159,7 @@ export class Turns {
 
   forget() {
     this.#sent.clear()
+    this.cutAt.clear()
   }
 
   #end(state: 'complete' | 'interrupted') {
