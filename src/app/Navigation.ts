@@ -9,14 +9,13 @@ import { sessionState, type PageName, type TabName } from './state'
 
 /** The addresses of pictures and sounds run out, as a rule after an hour. */
 const ADDRESSES_LAST_MS = 30 * 60_000
+const RECHECK_MS = 5000
 
 interface StackEntry {
   page: PageName
   /** Brings back what the page showed; it may have been opened for something else since. */
   reopen?: () => unknown
 }
-
-const RECHECK_MS = 5000
 
 /** Moves between the pages of the one page, and follows the phone and the session. */
 export class Navigation {

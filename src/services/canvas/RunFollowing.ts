@@ -117,7 +117,7 @@ export class RunFollowing {
   async showMaterials() {
     const { model } = this
     const [sameCanvas, latest] = [model.follow(), this.#reads.begin()]
-    clearTimeout(this.#timer)
+    this.stop()
     model.run = undefined
     const materials = await this.#readMaterials()
     if (!sameCanvas() || !latest()) return
