@@ -22,6 +22,7 @@ export function transact<T>(
     const request = step(transaction.objectStore(store))
     transaction.addEventListener('complete', () => resolve(request.result as T))
     transaction.addEventListener('abort', () => reject(transaction.error ?? new Error('Not stored')))
-    transaction.commit()
+    // A write outlasts the page so. In an older Chrome, such as 123, a reading would end before its results are there.
+    if (mode === 'readwrite') transaction.commit()
   })
 }
