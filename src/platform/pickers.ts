@@ -50,7 +50,9 @@ async function chooseForNow(kind: PickKind, name: string): Promise<PickedMedia> 
 
 /** At least one file; a chooser that the user leaves fails with "USER_CANCELLED". */
 async function openFileChooser(kind: PickKind, count: number) {
-  if (choosing) throw new Error(phoneText('stillAwaited'))
+  // Chrome before 113 never tells that its chooser was left, and opens another one.
+  const neverTells = /Chrome\/11[12]\./.test(navigator.userAgent)
+  if (choosing && !neverTells) throw new Error(phoneText('stillAwaited'))
   // A browser opens its chooser only shortly after a tap.
   if (navigator.userActivation && !navigator.userActivation.isActive) {
     const tapped = await awaitTap({ title: phoneText('tapTitle'), button: phoneText('tapButton') })
