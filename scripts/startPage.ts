@@ -5,9 +5,11 @@ interface Start {
   /** The addresses of the app's code and styles. */
   code: string
   style: string
-  /** By language: the address of its texts, and what is said when the line has lost a file. */
-  languages: Record<string, { texts: string; lost: string }>
+  /** By language: the address of its texts, and what is said when the line has lost a file or the app can't run. */
+  languages: Record<string, { texts: string; lost: string; old: string }>
 }
+
+const textOf = (key: string, column: number) => flatTexts.find((row) => row[0] === key)![column]!
 
 /**
  * Makes the built page fetch the few files of its start side by side, and a lost one again until it is there. A browser
@@ -22,16 +24,15 @@ export function startPage(): Plugin {
       handler(html, { bundle = {} }) {
         // The media engine's page, which is built the same way, has nothing to show until then.
         if (!html.includes('id="app"')) return html
-        const [, chinese = '', english = ''] = flatTexts.find(([key]) => key === 'startRetried') ?? []
-        const textsOf = (language: string) =>
-          `/${Object.keys(bundle).find((file) => file.includes(language))}`
+        const language = (name: string, column: number) => ({
+          texts: `/${Object.keys(bundle).find((file) => file.includes(name))}`,
+          lost: textOf('startRetried', column),
+          old: textOf('browserTooOld', column),
+        })
         const files: Start = {
           code: '',
           style: '',
-          languages: {
-            'zh-CN': { texts: textsOf('zh-CN'), lost: chinese },
-            'en-US': { texts: textsOf('en-US'), lost: english },
-          },
+          languages: { 'zh-CN': language('zh-CN', 1), 'en-US': language('en-US', 2) },
         }
         return html
           .replace(/\s*<script type="module".* src="(.*)"><\/script>/, (_, code) => ((files.code = code), ''))
@@ -56,6 +57,11 @@ async function start({ code, style, languages }: Start) {
     }
   } catch {
     // Where a browser keeps nothing, nothing was chosen.
+  }
+  // Chrome before 111 and iOS before 16.2 lack this and more that the app needs.
+  if (!CSS.supports('color', 'color-mix(in srgb, red, red)')) {
+    sign.textContent = language.old
+    return
   }
 
   const refetch = async (address: string): Promise<unknown> => {
