@@ -1,3 +1,4 @@
+import { firstSignal } from './firstSignal'
 import { type Send, parsedBody, platformError, serviceHeaders, transportFailure } from './request'
 import { ServiceError } from './ServiceError'
 import { serviceAddress } from './settings'
@@ -99,7 +100,7 @@ export function serviceStream(send: Send): Required<PlatformAdapter>['stream'] {
       },
       body: method === 'GET' ? undefined : JSON.stringify(body),
       cache: 'no-store' as const,
-      signal: AbortSignal.any([signal, AbortSignal.timeout(STREAM_TIMEOUT_MS)]),
+      signal: firstSignal(signal, AbortSignal.timeout(STREAM_TIMEOUT_MS)),
     }
     const cancelled = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))
     const receive = (event: StreamEvent) => signal.aborted || onEvent(event)

@@ -3,15 +3,15 @@ const TIMEOUT_MS = 30_000
 /** Asks an address for one byte and reports when it refuses. Gives the way to stop without a verdict. */
 export function probeMediaUrl(url: string, failed: () => void) {
   const request = new AbortController()
-  const timeout = AbortSignal.timeout(TIMEOUT_MS)
   const settle = (ok: boolean) => {
     if (request.signal.aborted) return
     request.abort()
     if (!ok) failed()
   }
+  setTimeout(settle, TIMEOUT_MS, false)
   fetch(url, {
     headers: { Range: 'bytes=0-0' },
-    signal: AbortSignal.any([request.signal, timeout]),
+    signal: request.signal,
     credentials: 'omit',
   }).then(
     (reply) => settle(reply.status < 400),
