@@ -1,6 +1,6 @@
 import { BufferSource, Input, MP4 } from 'mediabunny'
 import { afterEach, expect, test, vi } from 'vitest'
-import { stepsOf } from '@/services/agent/agentRecords'
+import { stepsOf, type AgentMessage } from '@/services/agent/agentRecords'
 import { historyItems } from '@/services/agent/historyItems'
 import { EFFECTS, sweepFaults } from '@/testing/sweepFaults'
 import { PHONE_NUMBER, reloadedApp, signedInApp, type SignedInApp } from '@/testing/testApp'
@@ -176,14 +176,41 @@ test('an answer that never comes is not waited for without end', async () => {
   const user = await signedInApp()
   user.service.fault({ method: 'POST', path: '*/messages', effect: 'cut', events: 0 })
   const agent = await ask(user, '你好')
-  vi.spyOn(agent, 'api').mockImplementation(async (path) =>
-    path.endsWith('/messages') ? [{ seq: 1, role: 'user', content: '你好' }] : {},
-  )
+  const api = vi
+    .spyOn(agent, 'api')
+    .mockImplementation(async (path) =>
+      path.endsWith('/messages') ? [{ seq: 1, role: 'user', content: '你好' }] : {},
+    )
   vi.useFakeTimers()
   await agent.refresh()
   expect(agent.answerDue).toBe(true)
   await vi.advanceTimersByTimeAsync(11 * 60_000)
-  expect([agent.answerDue, vi.getTimerCount()]).toEqual([false, 0])
+  api.mockClear()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([agent.answerDue, api.mock.calls]).toEqual([false, []])
+  agent.pause()
+})
+
+test('a plan that another device confirms shows it, also while an answer is awaited', async () => {
+  const user = await signedInApp()
+  const agent = await ask(user, '一键成片')
+  user.service.fault({ method: 'POST', path: '*/messages', effect: 'cut', events: 0 })
+  await ask(user, '你好')
+  const api = agent.api.bind(agent)
+  vi.spyOn(agent, 'api').mockImplementation(async (path, ...request) => {
+    const reply = await api(path, ...request)
+    return path.endsWith('/messages') ? (reply as AgentMessage[]).slice(0, -1) : reply
+  })
+  await agent.refresh()
+  expect([agent.answerDue, card(user.app, 'plan_group').state]).toEqual([true, 'pending'])
+  agent.pause()
+  const other = await reloadedApp(user.phone)
+  await openChat(other)
+  await confirm('plan_group')(other)
+  other.models.agent.pause()
+  await agent.resume()
+  await planEnds(user.app)
+  expect(agent.answerDue).toBe(true)
   agent.pause()
 })
 

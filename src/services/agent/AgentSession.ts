@@ -75,6 +75,8 @@ export class AgentSession extends Model {
   readonly #latestUsage = new Latest()
   /** Runs until a turn or an event says something newer than a history that is on its way. */
   readonly #latestNews = new Latest()
+  /** The rows that the items were made from, as JSON text; empty once something newer has come in. */
+  #shownHistory = ''
 
   constructor(
     readonly platform: PlatformAdapter,
@@ -176,7 +178,10 @@ export class AgentSession extends Model {
       ])
       if (!current() || this.busy) return
       if (!fresh()) return await this.refresh()
-      this.items = historyItems(rows)
+      const history = JSON.stringify(rows)
+      // While an answer is awaited, plans keep what is known of their runs until the history tells something new.
+      if (!this.answerDue || history !== this.#shownHistory) this.items = historyItems(rows)
+      this.#shownHistory = history
       // A task may have ended since the question.
       const unanswered = this.items.findLast(({ kind }) => kind !== 'result')?.kind === 'user'
       const cutAt = this.turns.cutAt.get(this.activeId) ?? 0
@@ -205,6 +210,7 @@ export class AgentSession extends Model {
   /** What has just come in is newer than a history that is still on its way. */
   outdateHistory() {
     this.#latestNews.drop()
+    this.#shownHistory = ''
     this.loading = false
   }
 
