@@ -254,6 +254,13 @@ test('the ratio follows the image until one is picked, and files beyond the limi
     '9:16',
     '9:16',
   ])
+  // The service tells the stored size of a picture that is shown upright.
+  expect(await ratioOf(1920, 1080)).toBe('16:9')
+  await avatar.measureImage(1080, 1920)
+  expect(avatar.ratio).toBe('9:16')
+  user.phone.pick({ name: 'face.jpg', width: 1600, height: 900 })
+  await avatar.upload('image')
+  expect(avatar.ratio).toBe('16:9')
   await avatar.chooseRatio('16:9')
   expect(await ratioOf(1000, 1000)).toBe('16:9')
 

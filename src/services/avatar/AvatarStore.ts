@@ -1,4 +1,4 @@
-import type { PlatformAdapter } from '@/platform/types'
+import type { PickedMedia, PlatformAdapter } from '@/platform/types'
 import type { SpeechFlow } from '@/services/speech/SpeechDraft'
 import { MediaImport } from '@/services/tasks/MediaImport'
 import type { AccountLibrary } from '@/session/AccountLibrary'
@@ -15,7 +15,7 @@ import { WorkFailure } from '@/session/WorkFailure'
 import { whileBusy } from '@/session/writeAlone'
 import { avatarSpeechOrder, avatarVideoOrder } from './avatarOrders'
 import type { AvatarConfig, AvatarInput, AvatarQuote } from './avatarRecords'
-import { checkImage, imageShape, nearestRatio } from './avatarRules'
+import { checkImage, imageShape, nearestRatio, withShownSize } from './avatarRules'
 
 export type AvatarMedia = 'image' | 'audio'
 
@@ -164,8 +164,21 @@ export class AvatarStore extends Model implements SpeechFlow {
   /** Picks a file of the phone, brings it into the library and selects it. */
   async upload(kind: AvatarMedia) {
     if (this.locked) throw new Error('BUSY')
-    const upload = await this.media.pickOne(kind, (file) => this.#check(kind, file))
-    await this.#fill(kind, async () => this.library.asset(await upload()))
+    let picked: PickedMedia
+    const upload = await this.media.pickOne(kind, (file) => {
+      this.#check(kind, file)
+      picked = file
+    })
+    await this.#fill(kind, async () => withShownSize(await this.library.asset(await upload()), picked))
+  }
+
+  /** The picture is on the screen, so its shape is known. What was ordered keeps its ratio. */
+  async measureImage(width: number, height: number) {
+    if (!this.image) return
+    const { ratio } = this
+    this.image = withShownSize(this.image, { width, height })
+    if (!this.video.pending) this.#fitRatio()
+    if (this.ratio !== ratio) await this.prepareQuote()
   }
 
   async clearImage() {

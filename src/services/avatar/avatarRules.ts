@@ -1,3 +1,4 @@
+import type { PickedMedia } from '@/platform/types'
 import { MEGABYTE } from '@/session/format'
 import { parseJsonObject } from '@/session/jsonValues'
 import { plainFormat } from '@/session/mediaConstraints'
@@ -21,6 +22,11 @@ export function aspectRatioValue(ratio: string) {
 export function imageShape(image: AssetRecord | undefined) {
   const { width = 0, height = 0 } = parseJsonObject<Record<string, number>>(image?.mediaInnerParam)
   return width > 0 && height > 0 ? width / height : undefined
+}
+
+/** An image with the size at which it is shown: a phone may store it on its side, and the service tells the stored size. */
+export function withShownSize(image: AssetRecord, { width, height }: Pick<PickedMedia, 'width' | 'height'>) {
+  return width && height ? { ...image, mediaInnerParam: JSON.stringify({ width, height }) } : image
 }
 
 /** The ratio that is nearest to a shape; of two equally near ones the earlier. */
