@@ -52,7 +52,8 @@ export class Screen {
   #resize({ width, height }: DOMRectReadOnly) {
     // A preview that is folded away keeps its picture.
     if (width < 1 || height < 1) return
-    const resized = this.worker.call('resize', pixels(width), pixels(height))
-    Promise.all([resized, this.show(this.#wantedMs)]).catch(this.onFailure)
+    this.worker.call('resize', pixels(width), pixels(height)).catch(this.onFailure)
+    // WebKit may lose what is drawn before the canvas was on the screen once.
+    requestAnimationFrame(() => void this.show(this.#wantedMs).catch(this.onFailure))
   }
 }
