@@ -82,10 +82,7 @@ export function tidyMedia() {
 
 export async function readMedia(path: string): Promise<Blob> {
   const file = held.get(path) ?? (await keptFile(path))
-  // One that was moved or changed since its pick can't be read, and its upload would look like a lost line.
-  const firstByte = file?.slice(0, 1)
-  const readable = await firstByte?.arrayBuffer().catch(() => undefined)
-  if (!file || !readable) throw new Error(phoneText('fileMissing'))
+  if (!file) throw new Error(phoneText('fileMissing'))
   return file
 }
 

@@ -1,5 +1,6 @@
 import type { Exchange } from './exchange'
 import { fileName, readMedia } from './mediaFiles'
+import { phoneText } from './phoneTexts'
 import { readReply } from './request'
 import { serviceAddress } from './settings'
 import type { PlatformAdapter } from './types'
@@ -11,8 +12,19 @@ const ACCEPTED = [200, 201, 204, 409]
 async function uploadForm(fields: Record<string, string>, path: string) {
   const form = new FormData()
   for (const [name, value] of Object.entries(fields)) form.append(name, value)
-  form.append('file', await readMedia(path), fileName(path))
+  form.append('file', await readableFile(path), fileName(path))
   return form
+}
+
+/** A file that was moved or changed since its pick can't be read, and its upload would look like a lost line. */
+async function readableFile(path: string) {
+  const file = await readMedia(path)
+  try {
+    await file.slice(0, 1).arrayBuffer()
+  } catch {
+    throw new Error(phoneText('fileMissing'))
+  }
+  return file
 }
 
 /** Sends a local file to the target that the service named. */
