@@ -2,6 +2,7 @@ import type { EventEmitter } from 'node:events'
 import { test as base, expect, type BrowserContext, type Page } from '@playwright/test'
 import { preview } from 'vite'
 import type { Fault } from '../sandbox/Faults'
+import { fileHost } from './fileHost'
 import { troubles } from './troubles'
 
 export { expect }
@@ -187,6 +188,7 @@ export const test = base.extend<{ app: App }, { server: string }>({
       const server = await preview({
         mode: 'sandbox',
         logLevel: 'error',
+        plugins: [fileHost],
         preview: { host: 'localhost', port: 4200 + workerIndex },
       })
       if (SLOW_LINE_MS) answerLate(server.httpServer)

@@ -286,7 +286,8 @@ test('a result that arrives long after the tap still gets into the album, and a 
   await page.route('**/sandbox-files/**', async (route) => {
     if (route.request().resourceType() !== 'xhr') return route.continue()
     await new Promise((resolve) => setTimeout(resolve, 1200))
-    await route.fulfill({ contentType: type, body: 'a file' })
+    // As Firefox answers when the video has been played.
+    await route.fulfill({ status: 206, contentType: type, body: 'a file' })
   })
   await page.route('**/download-plan', async (route) => {
     const reply = await (await route.fetch()).json()

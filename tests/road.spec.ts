@@ -26,10 +26,6 @@ test('a video is picked, priced, erased, played and saved', async ({ app, page }
     .poll(() => video.evaluate((element: HTMLVideoElement) => element.readyState))
     .toBeGreaterThan(0)
 
-  // As Firefox answers when the video has been played.
-  await page.route('**/sandbox-files/**', async (route) =>
-    route.fulfill({ response: await route.fetch(), status: 206 }),
-  )
   await app.tap('保存')
   const download = page.waitForEvent('download')
   await app.tap('保存到相册')

@@ -1,7 +1,8 @@
-import { exchange } from './exchange'
+import { exchange, UNANSWERED } from './exchange'
+import { firstSignal } from './firstSignal'
 import { audioDuration, inspectVideo } from './inspectMedia'
 import { holdMedia, releaseMedia } from './mediaFiles'
-import { LOCAL_STORAGE_HOST } from './settings'
+import { LOCAL_STORAGE_HOST, REQUEST_TIMEOUT_MS } from './settings'
 import type { TransferHandle, VideoPreview } from './types'
 
 /** Audio of the editor, held as a temporary file until released. */
@@ -25,7 +26,17 @@ export async function download(
   const { protocol, host, pathname, search } = new URL(address, location.href)
   if (!/^https?:$/.test(protocol)) throw new Error('DOWNLOAD_FAILED')
   const reachable = host === LOCAL_STORAGE_HOST ? `${location.origin}${pathname}${search}` : address
-  const { status, file } = await exchange(reachable, { signal, onProgress })
+  const read = () => exchange(reachable, { signal, onProgress })
+  const { status, file } = await read().catch(async (error: Error) => {
+    // Only the user begins a broken transfer again: a phone may pay for each megabyte by now.
+    if (error.message !== UNANSWERED) throw error
+    // What was shown before may be kept without the storage's leave to read it, until it is asked for anew.
+    const limit = firstSignal(signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS))
+    const renewed = await fetch(reachable, { cache: 'reload', signal: limit }).catch(() => undefined)
+    if (!renewed) throw error
+    await renewed.body?.cancel()
+    return await read()
+  })
   // Firefox calls a file that its player has fetched a part, though it is whole.
   const answered = [200, 206].includes(status) && file.size > 0
   if (!answered || NO_FILE.test(file.type)) throw new Error('DOWNLOAD_FAILED')

@@ -12,6 +12,9 @@ interface Content {
 /** A transfer that has not moved for this long is taken for dead. */
 const STALL_MS = 60_000
 
+/** How an exchange fails when nothing at all has come back. */
+export const UNANSWERED = 'request:fail no answer'
+
 export type Exchange = (address: string, content: Content) => Promise<{ status: number; file: Blob }>
 
 /** One HTTP exchange of large files; `fetch` tells nothing of its progress. */
@@ -38,7 +41,9 @@ export const exchange: Exchange = (address, { body, headers = {}, signal, onProg
     request.addEventListener('load', () =>
       resolve({ status: request.status, file: request.response as Blob }),
     )
-    request.addEventListener('error', () => fail('NetworkError'))
+    let answered = false
+    request.addEventListener('progress', () => (answered = true))
+    request.addEventListener('error', () => (answered ? fail('NetworkError') : reject(new Error(UNANSWERED))))
     request.addEventListener('abort', () => fail('AbortError'))
     request.addEventListener('loadend', () => {
       clearTimeout(stall)

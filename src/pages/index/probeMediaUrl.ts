@@ -13,6 +13,8 @@ export function probeMediaUrl(url: string, failed: () => void) {
     headers: { Range: 'bytes=0-0' },
     signal: request.signal,
     credentials: 'omit',
+    // A copy kept from the player says nothing about the address, and no script may read it.
+    cache: 'no-store',
   }).then(
     (reply) => settle(reply.status < 400),
     () => settle(false),
