@@ -177,7 +177,7 @@ export class AvatarStore extends Model implements SpeechFlow {
     if (!this.image) return
     const { ratio } = this
     this.image = withShownSize(this.image, { width, height })
-    if (!this.video.pending) this.#fitRatio()
+    if (!this.video.busy && !this.video.pending) this.#fitRatio()
     if (this.ratio !== ratio) await this.prepareQuote()
   }
 
