@@ -94,6 +94,8 @@ export class Audition {
     this.#awaited.clear()
     this.#player?.pause()
     this.#player?.removeAttribute('src')
+    // Else a headset or the lock screen could play it on, and no button here would stop it.
+    this.#player?.load()
     this.#player = undefined
     state.playingAudioUrl = ''
     state.playingVoice = ''
