@@ -242,6 +242,16 @@ test('a recording that ends because the phone goes dark is kept', async () => {
   expect(creation.audio).toMatchObject({ name: 'recording.wav' })
 })
 
+test('a recording ends at once while the phone still asks for the microphone', async () => {
+  const { app } = await signedInApp()
+  const creation = app.models.voiceCreation
+  const { platform } = app.models.library
+  const { recordAudio } = platform
+  platform.recordAudio = () => recordAudio!(() => {})
+  await Promise.all([creation.record(), creation.record()])
+  expect(creation).toMatchObject({ recording: false, audio: null, error: '' })
+})
+
 test('a recording that was too short to use does not stay on the phone after signing out', async () => {
   const { app, phone } = await signedInApp()
   const creation = app.models.voiceCreation

@@ -8,11 +8,9 @@ export class VoiceCreation extends Feature {
   readonly page: PageRules = {
     title: () => this.app.t(this.#creation.mode === 'clone' ? 'clone' : 'voice'),
     leave: () => this.#creation.stopRecording(),
-    // What was said until then is kept. While the microphone is still asked for, nothing was.
+    // What was said until then is kept.
     hidden: () => {
-      const { recording, recordStartedAt } = this.#creation
-      if (recording && recordStartedAt) void this.#creation.record()
-      else this.#creation.stopRecording()
+      if (this.#creation.recording) void this.#creation.record()
     },
     poll: {
       delay: 5000,

@@ -140,9 +140,9 @@ export class VoiceCreationStore extends Model {
     this.error = ''
   }
 
-  /** Starts a recording, or ends the running one and keeps it. */
+  /** Starts a recording, or ends the running one. It is kept unless the microphone is still asked for. */
   async record() {
-    if (this.recording) return this.#recordingTask?.stop()
+    if (this.recording) return this.recordStartedAt ? this.#recordingTask?.stop() : this.stopRecording()
     const current = this.#wizard.follow()
     const { platform } = this.library
     this.recording = true
