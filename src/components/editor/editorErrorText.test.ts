@@ -12,6 +12,7 @@ test.each([
   ['Failed to fetch', 'Connection failed'],
   ['EDITOR_RANGE_INVALID', 'The time, position or value'],
   ['videoEditor.keepOneVideoClip', 'Keep at least one video segment'],
+  ['The voice refused.\nTry another.#3', 'Subtitle 3: The voice refused.'],
   ['INVALID_VOICE_LANGUAGE', 'The edit result is unconfirmed'],
 ])('%s reads "%s…"', (message, start) => {
   expect(editorErrorText(message, 'en-US').slice(0, start.length)).toBe(start)

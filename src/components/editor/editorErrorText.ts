@@ -17,7 +17,7 @@ const EDITOR_CODE = /^(EDITOR|NATIVE|INVALID|MEDIA|VIDEO|AUDIO|TEXT_RENDER|PREVI
 
 /** A failure of the editor in the user's words. */
 export function editorErrorText(message: string, locale: string): string {
-  const [, failure, number] = /^(.+)#(\d+)$/.exec(message) ?? []
+  const [, failure, number] = /^(.+)#(\d+)$/s.exec(message) ?? []
   if (failure)
     return localizedMessage('editor.ofSubtitle', locale, {
       number,

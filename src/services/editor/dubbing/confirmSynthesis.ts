@@ -12,7 +12,7 @@ import { LEGACY_SPEED_RANGE } from '../speedRanges'
 import { applyLegacySynthesisResult } from './applyLegacySynthesisResult'
 import { rememberGivenUp } from './knownDubs'
 import { answeredRun } from './manifestRequests'
-import { renewed } from './prepareSynthesis'
+import { renewed, rowsToAsk } from './prepareSynthesis'
 import type { PendingSynthesis, SynthesisRequest } from './synthesis'
 
 const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
@@ -45,7 +45,11 @@ async function sendEach(editor: EditorSession, requests: SynthesisRequest[], val
     editor.uncertain = editor.pendingSynthesis !== null
     if (editor.uncertain) return
     const request = renewed(editor, approved)
-    await settle(editor, (order) => order.submit((requestId) => withId(request, requestId)))
+    const row = rowsToAsk(editor, request)[0]!
+    const tellRow = (error: unknown) => {
+      throw isRefusal(error) ? new Error(rowFailure(error, row)) : error
+    }
+    await settle(editor, (order) => order.submit((requestId) => withId(request, requestId)).catch(tellRow))
   }
 }
 

@@ -285,12 +285,12 @@ test('audio that awaits a place is aligned and settled without a second charge',
 })
 
 test.each([{}, LEGACY])(
-  'a refused dubbing locks nothing, and its row is pending still (%j)',
+  'a refused dubbing is told with its row, locks nothing, and is pending still (%j)',
   async (project) => {
     const { editor } = await testEditor(project)
-    editor.text(0, 'target', '[fail]')
-    await expect(dubPendingRows(editor)).rejects.toThrow()
-    expect([editor.pendingSynthesis, editor.editable, editor.pendingAudioIndices]).toEqual([null, true, [0]])
+    editor.text(1, 'target', '[fail]')
+    await expect(dubPendingRows(editor)).rejects.toThrow(/#2$/)
+    expect([editor.pendingSynthesis, editor.editable, editor.pendingAudioIndices]).toEqual([null, true, [1]])
   },
 )
 

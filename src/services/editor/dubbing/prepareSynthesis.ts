@@ -56,12 +56,8 @@ async function savedProject(editor: EditorSession) {
 
 /** What the user confirmed, for the project as it is now: each answer moves it on. Fails when it would be something else. */
 export function renewed(editor: EditorSession, approved: SynthesisRequest): SynthesisRequest {
-  const { rows } = editor.project!
-  const texts = approved.manifestRunContext?.translationTexts ?? {}
-  const showsPart = (index: number) => rows[index]!.translationUnitIds?.some((id) => id in texts)
-  const indices = approved._legacy?.rows.slice(0, 1) ?? [...rows.keys()].filter(showsPart)
   try {
-    const requests = indices.flatMap((index) => requestsOf(editor, index).requests)
+    const requests = rowsToAsk(editor, approved).flatMap((index) => requestsOf(editor, index).requests)
     const fresh = requests.find((request) => shown(request) === shown(approved))
     if (fresh) {
       const { manifestRunContext, placementContext, _legacy } = fresh
@@ -71,6 +67,14 @@ export function renewed(editor: EditorSession, approved: SynthesisRequest): Synt
     // Its rows can't be dubbed together any more.
   }
   throw new Error('EDITOR_DRAFT_CONFLICT')
+}
+
+/** The indices of rows that a request can be made from again, beginning with the first that it voices. */
+export function rowsToAsk(editor: EditorSession, { _legacy, manifestRunContext }: SynthesisRequest) {
+  const { rows } = editor.project!
+  const texts = manifestRunContext?.translationTexts ?? {}
+  const showsPart = (index: number) => rows[index]!.translationUnitIds?.some((id) => id in texts)
+  return _legacy?.rows.slice(0, 1) ?? [...rows.keys()].filter(showsPart)
 }
 
 /** What the user confirmed of a request, and the state that it was confirmed for. */
