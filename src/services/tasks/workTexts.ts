@@ -1,7 +1,8 @@
 import { localizedText } from '@/i18n/locale'
 import { localizedMessage, lookupText } from '@/i18n/texts'
 import { mediaTime } from '@/session/format'
-import type { WorkRecord } from '@/session/records'
+import type { FailureFields, FailureInfo, WorkRecord } from '@/session/records'
+import { parseFailureInfo } from '@/session/workFailures'
 
 const STATUS_KEYS: Record<string, string> = { '': 'all', 0: 'processing', 1: 'success', 2: 'failed' }
 
@@ -62,9 +63,7 @@ export function workTag(work: WorkRecord, locale: string) {
 }
 
 /** Why the work failed, in the user's language where the service gives it. */
-export function workFailureText(
-  { failureInfo, errorMessage }: Pick<WorkRecord, 'errorMessage' | 'failureInfo'>,
-  locale: string,
-) {
-  return localizedText(failureInfo?.message, failureInfo?.messageEn, locale) || errorMessage || ''
+export function workFailureText({ failureInfo, errorMessage, retryInfo }: FailureFields, locale: string) {
+  const reasonOf = (info?: FailureInfo | null) => localizedText(info?.message, info?.messageEn, locale)
+  return reasonOf(failureInfo) || errorMessage || reasonOf(parseFailureInfo(retryInfo ?? ''))
 }
