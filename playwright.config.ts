@@ -16,6 +16,8 @@ export default defineConfig({
     contextOptions: { reducedMotion: 'reduce' },
     launchOptions: {
       executablePath: findChromium(),
+      // Without a UTF-8 locale, Chromium drops Chinese file names.
+      env: { ...process.env, LC_ALL: 'C.UTF-8' },
       slowMo: Number(process.env.SLOW_HAND_MS ?? 0),
       args: [
         '--disable-background-networking',
