@@ -1,23 +1,18 @@
 // Runs every check: what needs nothing from another at once, then the browser tests on the finished build.
 import { spawn } from 'node:child_process'
-import path from 'node:path'
 
-const root = path.resolve(import.meta.dirname, '..')
-const bin = path.join(root, 'node_modules', '.bin')
-
-await pass(
-  run('Format', 'oxfmt', '--check', '.'),
-  run('Lint', 'oxlint', '--type-aware', '--deny-warnings'),
-  run('Types', 'vue-tsc', '--noEmit'),
-  run('Unit tests', 'vitest', 'run'),
-  run('Production build', 'vite', 'build', '--logLevel', 'warn'),
+const passed = await pass(
+  run('Format', 'oxfmt --check .'),
+  run('Lint', 'oxlint --type-aware --deny-warnings'),
+  run('Types', 'vue-tsc --noEmit'),
+  run('Unit tests', 'vitest run'),
+  run('Production build', 'vite build --logLevel warn'),
 )
-await pass(run('Browser tests', 'playwright', 'test'))
-console.log('\nEverything passed.')
+if (passed && (await pass(run('Browser tests', 'playwright test')))) console.log('\nEverything passed.')
 
 /** Shows the whole output of a check when it ends, and gives its name if it failed. */
-function run(name, program, ...args) {
-  const check = spawn(path.join(bin, program), args, { cwd: root, shell: process.platform === 'win32' })
+function run(name, command) {
+  const check = spawn(command, { shell: true })
   let output = ''
   for (const stream of [check.stdout, check.stderr])
     stream.setEncoding('utf8').on('data', (text) => (output += text))
@@ -31,7 +26,10 @@ function run(name, program, ...args) {
 
 async function pass(...checks) {
   const failed = (await Promise.all(checks)).filter(Boolean)
-  if (!failed.length) return
-  console.error(`\nFailed: ${failed.join(', ')}`)
-  process.exit(1)
+  if (failed.length) {
+    console.log(`\nFailed: ${failed.join(', ')}`)
+    // Ending at once would cut off what a pipe has yet to take.
+    process.exitCode = 1
+  }
+  return !failed.length
 }
