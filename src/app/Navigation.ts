@@ -86,11 +86,10 @@ export class Navigation {
 
   /** Takes the back key: closes the topmost thing that is open, else goes back. False leaves the app. */
   backPress = (): boolean => {
-    const { models, page, state } = this.app
-    const { mediaImport } = models
+    const { page, state } = this.app
     const steps: BackStep[] = [
       ...(page.pickers?.() ?? []),
-      [state.importOpen, () => (mediaImport.busy ? mediaImport.cancel() : (state.importOpen = false))],
+      [state.importOpen, () => (state.importOpen = false)],
       [state.legalKind, () => (state.legalKind = '')],
       [this.held, () => undefined],
       ...(page.sheets?.() ?? []),

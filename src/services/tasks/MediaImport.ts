@@ -51,6 +51,8 @@ export class MediaImport extends Model {
   /** Picked files on their way into the queue. */
   reading: ReadingFile[] = []
   busy = false
+  /** While busy: whether files of the queue are uploaded, not one beside it. */
+  sendsQueue = false
   cancelled = false
   transfer: TransferHandle | undefined = undefined
   /** Whose stored queue was last read or written here. */
@@ -204,6 +206,7 @@ export class MediaImport extends Model {
   async #run(files: ImportFile[]) {
     const current = this.#latest.follow()
     this.busy = true
+    this.sendsQueue = files.some((file) => this.files.includes(file))
     this.cancelled = false
     const letGo = this.platform.holdUpload?.(() => this.cancel())
     for (const file of files) {
