@@ -38,6 +38,7 @@ const PHONE_TEXTS = {
     'zh-CN': '手机还没有返回上次选择的文件，请稍后再试，或刷新页面。',
     'en-US': 'Your phone hasn’t handed over the last file yet. Try again in a moment, or reload the page.',
   },
+  downloading: { 'zh-CN': '正在下载', 'en-US': 'Downloading' },
   tapTitle: { 'zh-CN': '可以选择文件了', 'en-US': 'Ready to choose a file' },
   tapButton: { 'zh-CN': '选择文件', 'en-US': 'Choose' },
 } satisfies Record<string, Record<Locale, string>>

@@ -3,6 +3,7 @@ import { awaitTap, chooseAction, toast, toastText } from './dialogs'
 import { download } from './downloads'
 import { isLocalMedia, readMedia } from './mediaFiles'
 import { fileFormat, kindOfFormat } from './mediaFormats'
+import { phoneText } from './phoneTexts'
 import type { ExportDocument } from './types'
 
 const AUDIO_EXTENSION_PATTERN = /\.(mp3|wav|m4a|aac|flac|ogg|opus)$/i
@@ -24,24 +25,24 @@ export async function saveVideo(address: string, name: string) {
   const exported = isLocalMedia(address)
   const place = await chooseAction(places, name, exported)
   if (place === undefined) throw new Error('USER_CANCELLED')
-  const loading = lookupText('editorLoadingVideo', locale)
-  let told = loading
-  if (!exported) toast(told)
-  // A long video takes minutes, in which nothing else may tell of it. Other messages keep their time.
-  const file = await fileAt(address, (percent) => {
-    if (toastText.value && toastText.value !== told) return
-    told = `${loading} ${percent - (percent % PERCENT_STEP)}%`
-    toast(told)
-  })
+  const file = await fileAt(address)
   const saved = await (place === 0 ? shareFile : saveFile)(file, fileNameFor(name, 'mp4'))
   if (!saved && exported) return await saveVideo(address, name)
   if (!saved) throw new Error('USER_CANCELLED')
 }
 
+/** The pictures that are being fetched, by address: whoever asks for one again waits for the same save. */
+const awaitedImages = new Map<string, Promise<void>>()
+
 export async function saveImage(address: string, name: string) {
-  const file = await fileAt(address)
-  const format = /^image\/(\w+)/.exec(file.type)?.[1] ?? 'png'
-  await saveToAlbum(file, fileNameFor(name, format))
+  const save = async () => {
+    const file = await fileAt(address).finally(() => awaitedImages.delete(address))
+    const format = /^image\/(\w+)/.exec(file.type)?.[1] ?? 'png'
+    await saveToAlbum(file, fileNameFor(name, format))
+  }
+  const saving = awaitedImages.get(address) ?? save()
+  awaitedImages.set(address, saving)
+  await saving
 }
 
 /** Saves an audio file; false when the user left the save dialog. */
@@ -88,8 +89,17 @@ export async function openDocument(address: string) {
   if (!viewer) downloadFile(document, 'document.pdf')
 }
 
-function fileAt(address: string, onProgress?: (percent: number) => void) {
-  return isLocalMedia(address) ? readMedia(address) : download(address, undefined, onProgress)
+/** Tells how far a download is, as a large one takes minutes. Other messages keep their time. */
+async function fileAt(address: string) {
+  if (isLocalMedia(address)) return await readMedia(address)
+  const loading = phoneText('downloading')
+  let told = loading
+  toast(told)
+  return await download(address, undefined, (percent) => {
+    if (toastText.value && toastText.value !== told) return
+    told = `${loading} ${percent - (percent % PERCENT_STEP)}%`
+    toast(told)
+  })
 }
 
 type Snapshot = () => Promise<Blob>
