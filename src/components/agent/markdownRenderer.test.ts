@@ -16,10 +16,20 @@ test.each([
 
 test.each([
   ['one\ntwo', '<p>one<br>two</p>'],
+  ['要点是**“快”**，**时长：**5 秒', '<p>要点是<strong>“快”</strong>，<strong>时长：</strong>5 秒</p>'],
+  ['**宽*高：**1080，**长：**5', '<p><strong>宽*高：</strong>1080，<strong>长：</strong>5</p>'],
+  ['f(**a) and g(**b)', '<p>f(**a) and g(**b)</p>'],
+  ['¥99**/月，¥199**/月', '<p>¥99**/月，¥199**/月</p>'],
+  [
+    '见https://x.example/a，再看（http://x.example/?q=猫）。',
+    '<p>见<a href="https://x.example/a" target="_blank" rel="noopener noreferrer">https://x.example/a</a>，再看（<a href="http://x.example/?q=猫" target="_blank" rel="noopener noreferrer">http://x.example/?q=猫</a>）。</p>',
+  ],
   ['3~5秒 和 10~20秒 ~~旧~~', '<p>3~5秒 和 10~20秒 <del>旧</del></p>'],
   [
     '[**a**](< HTTPS://x.example/?a="b > "t")',
     '<p><a href="HTTPS://x.example/?a=&quot;b" target="_blank" rel="noopener noreferrer"><strong>a</strong></a></p>',
   ],
   ['![a"b](https://x.example/p.png)', '<p><img src="https://x.example/p.png" alt="a&quot;b"></p>'],
+  ['one\n===\ntwo\nthree\n---\nfour', '<h1>one</h1>\n<p>two<br>three</p>\n<hr>\n<p>four</p>'],
+  ['720*1280、1080*1920 的*视频*', '<p>720*1280、1080*1920 的<em>视频</em></p>'],
 ])('%j reads as it was meant', (text, html) => expect(markdownHtml(text).trim()).toBe(html))

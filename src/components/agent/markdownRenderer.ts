@@ -1,4 +1,4 @@
-import { Marked } from 'marked'
+import { Marked, Tokenizer } from 'marked'
 
 const ENTITIES: Record<string, string> = {
   '&': '&amp;',
@@ -10,6 +10,10 @@ const ENTITIES: Record<string, string> = {
 const WEB_ADDRESS = /^https?:\/\//i
 /** Endless blanks take the converter seconds. */
 const LONG_BLANKS = /[ \t]{200,}/g
+/** Asterisks before a blank or a sign between words begin nothing; after a blank or an opening bracket they end nothing. */
+const BOLD = /^\*\*+(?![,.;:!?]?\s|[,，、。；：！？/\p{Pe}\p{Pf}])(?:\*?[^*])*\*?[^\s*\p{Ps}\p{Pi}]\*\*+/u
+/** Letters of any language and what stands between names, but no Chinese punctuation. */
+const BARE_ADDRESS = /^(?:http|www)[!-;=-~·–\p{L}\p{M}\p{N}]*/iu
 
 export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!)
 
@@ -18,12 +22,32 @@ const markdownRenderer = new Marked({
   gfm: true,
   breaks: true,
   async: false,
+  // A size such as 1080*1920 marks nothing.
+  hooks: { emStrongMask: (text) => text.replace(/(\d)\*(?=\d)/g, '$1+') },
   tokenizer: {
+    // Dashes below a text part it from the next, or begin a list that is still being written. Only "===" makes it a heading.
+    lheading(source) {
+      const [, , line] = this.rules.block.lheading.exec(source) ?? []
+      return line?.startsWith('-') ? undefined : false
+    },
     // After a tag such as <code> the converter would pass text on unescaped, so it gets to see no tags at all.
     html: () => undefined,
     tag: () => undefined,
     // A single "~" is a range, as in "3~5 seconds"; false leaves the rest to the converter.
     del: (source) => (source.startsWith('~~') ? false : undefined),
+    // Chinese sets no blanks around bold words and addresses, so the converter gets to see each of them alone.
+    emStrong(source, masked) {
+      const rest = masked.slice(-source.length)
+      // The asterisk of a size.
+      if (rest[0] !== source[0]) return undefined
+      const [pair = ''] = BOLD.exec(rest) ?? []
+      return Tokenizer.prototype.emStrong.call(this, source.slice(0, pair.length), pair) ?? false
+    },
+    // Not `url`, which comes next: with that one replaced, a long word takes the converter seconds.
+    autolink(source) {
+      const [address] = BARE_ADDRESS.exec(source) ?? []
+      return (address && !this.lexer.state.inLink && Tokenizer.prototype.url.call(this, address)) || false
+    },
   },
   renderer: {
     html: ({ text }) => escapeHtml(text),
