@@ -283,8 +283,11 @@ test('a result that arrives long after the tap still gets into the album, and a 
     })
   })
   let type = 'application/octet-stream'
+  let unreadable = 2
   await page.route('**/sandbox-files/**', async (route) => {
     if (route.request().resourceType() !== 'xhr') return route.continue()
+    // WebKit may still meet its old copy after the file was asked for anew.
+    if (unreadable-- > 0) return route.abort()
     await new Promise((resolve) => setTimeout(resolve, 1200))
     // As Firefox answers when the video has been played.
     await route.fulfill({ status: 206, contentType: type, body: 'a file' })

@@ -1,4 +1,4 @@
-import { exchange, UNANSWERED } from './exchange'
+import { exchange, UNANSWERED, type Exchange } from './exchange'
 import { firstSignal } from './firstSignal'
 import { audioDuration, inspectVideo } from './inspectMedia'
 import { holdMedia, releaseMedia } from './mediaFiles'
@@ -14,6 +14,9 @@ interface AudioLease {
 
 type Progress = (percent: number) => void
 
+/** A file is asked for anew this often at most: WebKit takes a while to drop its old copy. */
+const RENEWALS = 5
+
 /** A page or a message in place of the file. Other types say nothing: a missing one reads "text/xml". */
 const NO_FILE = /^(text\/html|application\/json)\b/
 
@@ -26,17 +29,18 @@ export async function download(
   const { protocol, host, pathname, search } = new URL(address, location.href)
   if (!/^https?:$/.test(protocol)) throw new Error('DOWNLOAD_FAILED')
   const reachable = host === LOCAL_STORAGE_HOST ? `${location.origin}${pathname}${search}` : address
-  const read = () => exchange(reachable, { signal, onProgress })
-  const { status, file } = await read().catch(async (error: Error) => {
-    // Only the user begins a broken transfer again: a phone may pay for each megabyte by now.
-    if (error.message !== UNANSWERED) throw error
-    // What was shown before may be kept without the storage's leave to read it, until it is asked for anew.
-    const limit = firstSignal(signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS))
-    const renewed = await fetch(reachable, { cache: 'reload', signal: limit }).catch(() => undefined)
-    if (!renewed) throw error
-    await renewed.body?.cancel()
-    return await read()
-  })
+  const read = (renewals = RENEWALS): ReturnType<Exchange> =>
+    exchange(reachable, { signal, onProgress }).catch(async (error: Error) => {
+      // Only the user begins a broken transfer again: a phone may pay for each megabyte by now.
+      if (error.message !== UNANSWERED || !renewals) throw error
+      // What was shown before may be kept without the storage's leave to read it, until it is asked for anew.
+      const limit = firstSignal(signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS))
+      const renewed = await fetch(reachable, { cache: 'reload', signal: limit }).catch(() => undefined)
+      if (!renewed) throw error
+      await renewed.body?.cancel()
+      return await read(renewals - 1)
+    })
+  const { status, file } = await read()
   // Firefox calls a file that its player has fetched a part, though it is whole.
   const answered = [200, 206].includes(status) && file.size > 0
   if (!answered || NO_FILE.test(file.type)) throw new Error('DOWNLOAD_FAILED')
