@@ -1,5 +1,5 @@
-import { isRunning } from '@/services/generation/GenerationHistory'
 import type { GenerationRecord } from '@/services/generation/records'
+import { isRunning } from '@/session/isRunning'
 import { IMAGE_GENERATION, VIDEO_GENERATION } from '@/session/taskTypes'
 import { Feature } from '../Feature'
 import type { PageRules } from '../PageRules'

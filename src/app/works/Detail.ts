@@ -1,6 +1,7 @@
 import { isAudioTaskType } from '@/session/catalog'
 import { Choices } from '@/session/Choices'
 import { needsEditor } from '@/session/fastResult'
+import { isRunning } from '@/session/isRunning'
 import { Latest } from '@/session/Latest'
 import type { WorkRecord } from '@/session/records'
 import { IMAGE_GENERATION } from '@/session/taskTypes'
@@ -29,7 +30,7 @@ export class Detail extends Feature {
     },
     poll: {
       delay: 5000,
-      due: () => this.app.state.detail?.status === 0,
+      due: () => isRunning(this.app.state.detail),
       tick: () => this.refreshDetail(),
     },
   }

@@ -1,5 +1,6 @@
 import { isAudioTaskType } from '@/session/catalog'
 import { needsEditor } from '@/session/fastResult'
+import { isRunning } from '@/session/isRunning'
 import { isUserCancelled, USER_CANCELLED } from '@/session/isUserCancelled'
 import type { PagedList } from '@/session/PagedList'
 import type { AssetRecord, WorkRecord } from '@/session/records'
@@ -18,7 +19,7 @@ export class Works extends Feature {
     },
     poll: {
       delay: 10_000,
-      due: () => this.app.models.library.works.records.some((work) => work.status === 0),
+      due: () => this.app.models.library.works.records.some(isRunning),
       tick: () => this.#followWorks(),
     },
   }
@@ -124,14 +125,14 @@ export class Works extends Feature {
   }
 
   /** What still ran when the list went out of sight may have ended. */
-  #renewWorks = () => this.#listWorks((works) => works.renew(({ status }) => status === 0))
+  #renewWorks = () => this.#listWorks((works) => works.renew(isRunning))
 
   /** A work that has ended may have given its credits back. */
   async #followWorks() {
     const { works } = this.app.models.library
-    const running = works.records.filter(({ status }) => status === 0).map(({ id }) => id)
+    const running = works.records.filter(isRunning).map(({ id }) => id)
     await this.loadWorks()
-    if (works.records.some(({ id, status }) => status !== 0 && running.includes(id))) await this.loadAccount()
+    if (works.records.some((work) => !isRunning(work) && running.includes(work.id))) await this.loadAccount()
   }
 
   /** The list tells of its own failure; the covers would only repeat it. */

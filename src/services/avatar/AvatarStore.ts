@@ -5,6 +5,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Choices } from '@/session/Choices'
 import { MEGABYTE } from '@/session/format'
 import { isRefusal } from '@/session/isRefusal'
+import { isRunning } from '@/session/isRunning'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
@@ -276,7 +277,7 @@ export class AvatarStore extends Model implements SpeechFlow {
       const audio = current() && task.status === 1 ? await this.#soundOf(pending.taskId) : undefined
       if (!current()) return
       this.speech.mayGiveUp = false
-      if (task.status === 0) return
+      if (isRunning(task)) return
       this.speech.drop()
       if (!audio) throw new WorkFailure(task, 'SPEECH_FAILED')
       this.generatedAudio = audio

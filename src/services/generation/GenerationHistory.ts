@@ -1,4 +1,5 @@
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { isRunning } from '@/session/isRunning'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
@@ -7,8 +8,6 @@ import type { PageResult } from '@/session/records'
 import type { GenerationKind, GenerationRecord } from './records'
 
 const PAGE_SIZE = 12
-
-export const isRunning = ({ status }: GenerationRecord) => status === 0
 
 /** The picture that stands for an image record: the one the user kept, else the first. */
 export function imageCover({ artifacts, selectedIndex }: GenerationRecord) {

@@ -1,10 +1,9 @@
 import { localizedText } from '@/i18n/locale'
 import { localizedMessage, lookupText } from '@/i18n/texts'
 import { mediaTime } from '@/session/format'
+import { isRunning } from '@/session/isRunning'
 import type { FailureFields, FailureInfo, WorkRecord } from '@/session/records'
 import { parseFailureInfo } from '@/session/workFailures'
-
-const STATUS_KEYS: Record<string, string> = { '': 'all', 0: 'processing', 1: 'success', 2: 'failed' }
 
 const FAILED = { text: 'failed', tone: 'status-error' }
 const STATES: Record<number, typeof FAILED> = {
@@ -13,7 +12,7 @@ const STATES: Record<number, typeof FAILED> = {
 }
 
 /** A flat text key and a look for the state. A work that was cancelled is not on its way any more. */
-export function workState({ status }: WorkRecord) {
+export function workState({ status }: Pick<WorkRecord, 'status'>) {
   return STATES[status] ?? FAILED
 }
 
@@ -34,9 +33,9 @@ export function workDuration({ timeSpan }: WorkRecord) {
   return timeSpan ? mediaTime(Number(timeSpan)) : ''
 }
 
-/** The name of a status filter; every status beyond the known ones is an end without a result. */
+/** The name of a status filter; the empty one lets every work pass. */
 export function statusLabel(status: string, locale: string) {
-  return lookupText(STATUS_KEYS[status] ?? 'failed', locale)
+  return lookupText(status ? workState({ status: Number(status) }).text : 'all', locale)
 }
 
 const castKey = ({ status, castStatus }: WorkRecord) =>
@@ -51,7 +50,7 @@ export function workStatusText(work: WorkRecord, locale: string) {
   const cast = castKey(work)
   return cast
     ? localizedMessage(`workRecords.taskStatus.${cast}Desc`, locale)
-    : statusLabel(String(work.status), locale)
+    : lookupText(workState(work).text, locale)
 }
 
 /** The state in a word or two. A work that waits for its roles waits for the user, and makes no progress. */
@@ -59,7 +58,7 @@ export function workTag(work: WorkRecord, locale: string) {
   const { text, tone } = workState(work)
   const cast = castKey(work)
   if (cast) return { text: localizedMessage(`myProjects.detail.taskChip.${cast}`, locale), tone }
-  return { text: lookupText(text, locale), tone, progress: work.status === 0 ? work.progress : undefined }
+  return { text: lookupText(text, locale), tone, progress: isRunning(work) ? work.progress : undefined }
 }
 
 /** Why the work failed, in the user's language where the service gives it. */
