@@ -52,7 +52,7 @@ export function savedSubtitleConfig({ config, width, height }: EditorProject): S
 
 const diagonal = (width: number, height: number) => Math.sqrt(width ** 2 + height ** 2)
 
-/** A saved style, with the value of the base wherever it has none. */
+/** A saved style, with the value of the base wherever it has none. A field that isn't named here would be lost. */
 export function loadStyle(saved: Partial<TextStyle>, base: TextStyle): TextStyle {
   return {
     fontFamily: saved.fontFamily ?? base.fontFamily,
@@ -69,7 +69,7 @@ export function loadStyle(saved: Partial<TextStyle>, base: TextStyle): TextStyle
     stroke: withValuesOf(saved.stroke, base.stroke),
     background: withValuesOf(saved.background, base.background),
     shadow: withValuesOf(saved.shadow, base.shadow),
-  }
+  } satisfies Record<keyof TextStyle, unknown>
 }
 
 function withValuesOf<Effect extends object>(saved: Effect | null | undefined, base: Effect): Effect {
