@@ -29,5 +29,7 @@ async function checkScreen() {
   document.adoptedStyleSheets.pop()
   controls.forEach((control) => control.style.removeProperty('background-color'))
   const found = violations.flatMap(({ help, nodes }) => nodes.map(({ html }) => `${help}: ${html}`))
-  return { found, changed }
+  // A key of two parts would look like a file's name.
+  const keys = document.body.innerText.match(/^[a-z]\w+(\.\w+){2,}$/gm) ?? []
+  return { found: [...found, ...keys.map((key) => `No text for ${key}`)], changed }
 }
