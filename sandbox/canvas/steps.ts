@@ -16,7 +16,7 @@ interface Step {
 
 const videoTool = (taskType: number): Step => ({
   taskType,
-  price: (_, seconds) => videoPrice({ taskType, seconds, subtitleRemoval: false, lipSync: false }).cost,
+  price: (_, seconds) => videoPrice({ taskType, seconds }).cost,
 })
 const byMinute = (taskType: number, rate: number): Step => ({
   taskType,

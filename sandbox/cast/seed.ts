@@ -21,7 +21,7 @@ export function seedEpisode(seed: Seed) {
   const { groupId } = seed.clips[0]!
   const file = loopedVideo(sandbox, user, name, { clip: 'interview', seconds, sound })
   const asset = sandbox.library.addAsset(user, file, name, seconds, groupId, Date.now() - 10 * HOUR)
-  const { cost } = videoPrice({ taskType: ROLE_TRANSLATION, seconds, subtitleRemoval: false, lipSync: false })
+  const { cost } = videoPrice({ taskType: ROLE_TRANSLATION, seconds })
   const params = { originalLang: language, destLang: language === 'en' ? 'zh' : 'en', projectId: groupId }
   const task = seed.work(
     { taskType: ROLE_TRANSLATION, name, cost, asset, params, waitsForRoles: true },

@@ -51,7 +51,7 @@ export function seedProjects(seed: Seed) {
   for (const [place, names, sample] of SEEDS) {
     const plan = planOf(sandbox, user, `${seed.named(names)}.mp4`, sample)
     const seconds = Number(plan.asset?.timeSpan)
-    const { cost } = videoPrice({ taskType: TRANSLATION, seconds, subtitleRemoval: false, lipSync: false })
+    const { cost } = videoPrice({ taskType: TRANSLATION, seconds })
     const task = seed.work({ ...plan, cost }, 'done', place)
     plan.asset!.createTime = task.createTime
     sandbox.part(Projects).shapes.set(task.id, sample)

@@ -8,8 +8,8 @@ const LIP_SYNC_RATE = 30
 interface VideoOrder {
   taskType: number
   seconds: number
-  subtitleRemoval: boolean
-  lipSync: boolean
+  subtitleRemoval?: boolean
+  lipSync?: boolean
 }
 
 export const isPricedVideoTask = (taskType: number) => taskType in VIDEO_RATES

@@ -35,7 +35,7 @@ export function seedVideoWorks(seed: Seed) {
 
 function planOf(taskType: number, asset: Asset): TaskPlan {
   const cost = isPricedVideoTask(taskType)
-    ? videoPrice({ taskType, seconds: FIXTURE_SECONDS, subtitleRemoval: false, lipSync: false }).cost
+    ? videoPrice({ taskType, seconds: FIXTURE_SECONDS }).cost
     : swapPrice(FIXTURE_SECONDS)
   const workMode = taskType === PERSON_SWAP ? 'PERSON_SWAP' : undefined
   return {

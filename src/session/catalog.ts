@@ -70,9 +70,7 @@ export const TASK_TYPE_CATALOG: TaskTypeGroup[] = [
 
 /** Task types that belong to a tool without being its own code. */
 const TOOL_OF_TASK_TYPE: Record<number, string> = {
-  2: 'tts',
   23: 'tts',
-  1: 'translate',
   13: 'translate',
   17: 'translate',
   18: 'translate',

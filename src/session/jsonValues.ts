@@ -5,9 +5,10 @@ export function deepCopy<T>(value: T): T {
   return JSON.parse(JSON.stringify(value))
 }
 
-export function jsonObjectOrEmpty(value: unknown): JsonObject {
-  return value && typeof value === 'object' && !Array.isArray(value) ? (value as JsonObject) : {}
-}
+export const isJsonObject = (value: unknown): value is JsonObject =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const jsonObjectOrEmpty = (value: unknown): JsonObject => (isJsonObject(value) ? value : {})
 
 /** The object in a JSON text, unchecked; an empty one when the text holds none. */
 export function parseJsonObject<T = JsonObject>(text: unknown) {

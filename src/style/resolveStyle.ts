@@ -88,7 +88,10 @@ function selectorMatches(compounds: string[], classes: string[], ancestors: stri
 const CACHE_LIMIT = 500
 const cache = new Map<string, ResolvedStyle>()
 
-/** The winning declarations for an element of these classes inside these ancestors; shared, not to be changed. */
+/**
+ * The winning declarations for an element of these classes inside these ancestors; shared, not to be changed. For views that
+ * no style sheet reaches: the screens of this page are styled by the browser.
+ */
 export function resolveStyle(element: ClassInput, ancestors: AncestorInput = []): ResolvedStyle {
   const classes = classList(element)
   const levels = ancestors.map(classList)

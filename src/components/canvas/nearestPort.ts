@@ -1,4 +1,4 @@
-/** The dot that a tap on the board means: the room to touch two of them may overlap. */
+/** The dot that a tap on the board means: the nearest of those whose touch areas it hits. */
 export function nearestPort({ clientX, clientY }: MouseEvent) {
   const distanceTo = (port: Element) => {
     const { left, top, width, height } = port.getBoundingClientRect()

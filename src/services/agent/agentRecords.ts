@@ -1,4 +1,4 @@
-import { jsonObjectOrEmpty, type JsonObject } from '@/session/jsonValues'
+import { isJsonObject, jsonObjectOrEmpty, type JsonObject } from '@/session/jsonValues'
 
 export interface AgentConversation {
   conversationId: string
@@ -86,7 +86,7 @@ export function stepsOf({ data }: AgentItem) {
 export function parseAgentEvent(text: string) {
   try {
     const payload: unknown = JSON.parse(text)
-    if (payload === jsonObjectOrEmpty(payload)) return payload as JsonObject
+    if (isJsonObject(payload)) return payload
   } catch {
     // Told below, like any other event that can't be read.
   }
