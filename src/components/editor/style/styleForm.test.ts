@@ -1,17 +1,27 @@
 import { expect, test } from 'vitest'
 import { SUBTITLE_TEMPLATES } from '@/services/editor/subtitleTemplates'
-import { DEFAULT_SUBTITLE_STYLE } from '@/services/editor/textStyles'
+import type { TextStyle } from '@/services/editor/textStyle'
+import { DEFAULT_OVERLAY_STYLE, DEFAULT_SUBTITLE_STYLE } from '@/services/editor/textStyles'
 import { presetFrame } from './framePresets'
 import { activeTemplate, withTemplate } from './styleForm'
 
-test('the first template that fits a style is the marked one, also after a save wrote empty fields', () => {
-  const picked = withTemplate(
-    DEFAULT_SUBTITLE_STYLE,
-    SUBTITLE_TEMPLATES.find(({ id }) => id === 'termHighlight')!,
+const pick = (style: TextStyle, name: string) =>
+  withTemplate(
+    style,
+    SUBTITLE_TEMPLATES.find(({ id }) => id === name)!,
   )
+
+test('the first template that fits a style is the marked one, also after a save wrote empty fields', () => {
+  const picked = pick(DEFAULT_SUBTITLE_STYLE, 'termHighlight')
   expect(activeTemplate(picked)?.id).toBe('classicWhite')
   expect(activeTemplate(Object.assign({ paddingX: null }, picked))?.id).toBe('classicWhite')
   expect(activeTemplate({ ...picked, color: '#123456' })).toBeUndefined()
+})
+
+test('a template that was only tried leaves no glow, and a shadow of the user’s own stays', () => {
+  const glowing = pick(DEFAULT_SUBTITLE_STYLE, 'neonGlow')
+  expect(pick(glowing, 'classicWhite')).toEqual(pick(DEFAULT_SUBTITLE_STYLE, 'classicWhite'))
+  expect(pick(DEFAULT_OVERLAY_STYLE, 'classicWhite').shadow).toEqual(DEFAULT_OVERLAY_STYLE.shadow)
 })
 
 test.each([

@@ -1,6 +1,6 @@
 import { type StyleTemplate, SUBTITLE_TEMPLATES } from '@/services/editor/subtitleTemplates'
 import type { TextStyle } from '@/services/editor/textStyle'
-import { applyTemplateStyle, STYLE_RANGES } from '@/services/editor/textStyles'
+import { applyTemplateStyle, DEFAULT_SUBTITLE_STYLE, STYLE_RANGES } from '@/services/editor/textStyles'
 import { deepCopy } from '@/session/jsonValues'
 
 export type StyleEffect = 'stroke' | 'background' | 'shadow'
@@ -48,8 +48,12 @@ export const STYLE_EFFECT_GROUPS: { effect: StyleEffect; label: string; sliders:
   },
 ]
 
+/** The shadow of an earlier template, known by its colour, goes; one of the user's own stays. */
 export function withTemplate(style: TextStyle, template: StyleTemplate) {
   const copy = deepCopy(style)
+  const { shadow } = copy
+  if (shadow.available && SUBTITLE_TEMPLATES.some((earlier) => earlier.style.shadowColor === shadow.color))
+    Object.assign(shadow, DEFAULT_SUBTITLE_STYLE.shadow)
   applyTemplateStyle(copy, template.style)
   return copy
 }
