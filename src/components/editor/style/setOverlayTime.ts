@@ -8,7 +8,7 @@ export function setOverlayTime(editor: EditorSession, id: string, side: 0 | 1, s
     const overlay = overlays.find((other) => other.id === id)
     if (!overlay) return
     const range: TimeRange = [...overlay.timeRange]
-    range[side] = typedMs(seconds)
+    range[side] = typedMs(seconds, duration)
     const [start, end] = range
     if (!seconds.trim() || !(start >= 0 && end > start && end <= duration))
       throw new Error('EDITOR_RANGE_INVALID')
