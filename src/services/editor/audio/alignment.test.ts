@@ -74,6 +74,7 @@ test.each([
     '0-1200 at 5!, 1200-2100 at 1.11, 2100-3000 at 1.11',
   ],
   [10_000, '1000 in 9500-10500', '9500-10000 at 2!'],
+  [10_000, '1500 in 9500-10500', '9500-10000 at 3!'],
 ])('in %i ms, %s is placed %s', (videoMs, blocks, places) => {
   const audios = blocks.split(', ').map((block, index) => {
     const [duration, start, end] = block.match(/\d+/g)!.map(Number)

@@ -155,9 +155,12 @@ function problematicSegments(targets: Target[], marked: Set<Target>) {
   return segments
 }
 
-function hurried(target: Target, videoMs: number): AudioUpdate {
+function hurried(target: Target, videoMs: number) {
   const { audioId, start, end } = target
   const renderSpeed = idealRate(target)
-  if (renderSpeed <= FASTEST_IN_NEED) return { audioId, timeRange: [start, end], renderSpeed }
-  return endingInVideo(playedAt(target, start, FASTEST_IN_NEED), target, videoMs)
+  const update: AudioUpdate =
+    renderSpeed > FASTEST_IN_NEED
+      ? playedAt(target, start, FASTEST_IN_NEED)
+      : { audioId, timeRange: [start, end], renderSpeed }
+  return endingInVideo(update, target, videoMs)
 }
