@@ -161,7 +161,7 @@ test('an account made through WeChat gets a phone number and a password, and is 
   await app.look('.sign-in-way')
   await expect(app.sheet.getByRole('button', { name: '解除绑定' })).toBeDisabled()
   await app.tap('绑定手机号')
-  await page.getByLabel('手机号', { exact: true }).fill(app.phone)
+  await page.getByLabel('手机号', { exact: true }).fill(`+86 ${app.phone}`)
   await enterCode(app, app.phone)
   await app.look('.code-field')
   await app.inSheet('确认').click()
