@@ -44,11 +44,6 @@ export class RightsLedger extends Model {
     this.startTime = this.endTime = this.error = ''
   }
 
-  /** The rows are about to be replaced, and may belong to another tab. */
-  get replacing() {
-    return this.loading && !this.adding
-  }
-
   show(tab: LedgerTab) {
     this.tab = tab
     return this.reload()
@@ -60,28 +55,39 @@ export class RightsLedger extends Model {
     return this.reload()
   }
 
+  /** Starts at the top, without the rows of another tab or range. */
   reload() {
+    this.rows = []
+    this.page = 0
     return this.#load(1)
+  }
+
+  /** Reads again what is shown. It stays until then, so whoever comes back finds their place. */
+  renew() {
+    return this.#load(1, this.page)
   }
 
   async more() {
     if (!this.loading && this.hasMore) await this.#load(this.page + 1)
   }
 
-  async #load(page: number) {
+  async #load(first: number, last = first) {
     const { tab, startTime, endTime } = this
-    this.adding = page > 1
+    this.adding = first > 1
     await readLatest(this, this.#latest, async (current) => {
       const range = startTime ? { startTime, endTime } : {}
-      const reply = await numberedPage<RightsLedgerRow>(this.library, LEDGER_PATHS[tab], page, range)
-      if (!current()) return
-      const known = page === 1 ? [] : this.rows
-      const texts = new Set(known.map((row) => JSON.stringify(row)))
-      // What was booked meanwhile moves the pages on, so a further page may bring rows again.
-      this.rows = [...known, ...reply.rows.filter((row) => !texts.has(JSON.stringify(row)))]
-      this.page = page
-      this.total = reply.total
-      this.hasMore = reply.hasMore
+      let rows = this.adding ? this.rows : []
+      for (let page = first; ; page++) {
+        const reply = await numberedPage<RightsLedgerRow>(this.library, LEDGER_PATHS[tab], page, range)
+        if (!current()) return
+        const texts = new Set(rows.map((row) => JSON.stringify(row)))
+        // What was booked meanwhile moves the pages on, so a further page may bring rows again.
+        rows = [...rows, ...reply.rows.filter((row) => !texts.has(JSON.stringify(row)))]
+        const { total, hasMore } = reply
+        if (page < last && hasMore) continue
+        Object.assign(this, { rows, page, total, hasMore })
+        return
+      }
     })
   }
 }

@@ -26,6 +26,8 @@ test('the ledger goes page by page, keeps to its dates and shows the last tab as
   service.sandbox.credits.spend(service.sandbox.accounts.byPhone(PHONE_NUMBER)!, 1, 'booked meanwhile')
   await ledger.more()
   expect(new Set(ledger.rows.map(({ id }) => id)).size).toBe(ledger.rows.length)
+  await ledger.renew()
+  expect([ledger.rows[0]?.name, ledger.page]).toEqual(['booked meanwhile', 2])
 
   service.fault({ method: 'POST', path: '/order/list', effect: 'delay', ms: 20 })
   await Promise.all([ledger.show('purchase'), ledger.show('checkin')])
