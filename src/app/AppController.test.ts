@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { ServiceError } from '@/platform/ServiceError'
 import { RECORDED_TASKS } from '@/session/taskTypes'
-import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
+import { PHONE_NUMBER, reloadedApp, signedInApp, type SignedInApp, toolOf } from '@/testing/testApp'
 import { AppController } from './AppController'
 
 const ERASE = toolOf('erase')
@@ -75,6 +76,45 @@ test('a session that the service ended leaves nothing of its user', async () => 
   const { batch, flow, library } = app.models
   expect(flow.owner).toBe(0)
   expect([flow.video, flow.recovery, library.user, batch.assets[0]]).toEqual(Array(4).fill(undefined))
+})
+
+test.each([
+  [201, [undefined, true]],
+  [1003, [expect.any(String), false]],
+])(
+  'a 401 ends a session only with the code that rejects it, on a new page too: %i',
+  async (code, outcome) => {
+    for (const visit of [
+      async ({ app }: SignedInApp) => app.navigation.show().then(() => app),
+      ({ phone }: SignedInApp) => reloadedApp(phone),
+    ]) {
+      const user = await signedInApp()
+      const fault = { effect: 'status', status: 401, code, message: 'No' } as const
+      user.service.fault({ method: 'GET', path: '/user/getUserInfo', ...fault })
+      const { state } = await visit(user)
+      expect([await user.phone.secureSession!.read(), state.showLogin]).toEqual(outcome)
+    }
+  },
+)
+
+test('a 401 to the check of an earlier token comes late, and leaves the session of now', async () => {
+  const { app, phone, service } = await signedInApp()
+  const { request } = phone
+  let reject: ((error: Error) => void) | undefined
+  phone.request = () => {
+    phone.request = request
+    return new Promise((_, fail) => (reject = fail))
+  }
+  const checks = [app.navigation.show()]
+  await vi.waitUntil(() => phone.request === request)
+  const { token, owner } = service.signIn(PHONE_NUMBER)
+  await app.models.flow.rotateToken(token)
+  checks.push(app.navigation.show())
+  await app.navigation.followSession()
+  reject!(new ServiceError(201, 'No', 401))
+  await Promise.all(checks)
+  expect(app.models.flow.owner).toBe(owner)
+  app.navigation.hide()
 })
 
 test('the next person finds no choice of the last one that changes a price or a result', async () => {

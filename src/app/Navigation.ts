@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { closeTopDialog } from '@/platform/dialogs'
+import { ServiceError } from '@/platform/ServiceError'
 import { isRefusal } from '@/session/isRefusal'
 import { messageOf } from '@/session/messageOf'
 import type { AppController } from './AppController'
@@ -123,6 +124,9 @@ export class Navigation {
       // Credits may have been bought on the website, or a new day has begun for the check-in.
       if (!restored && models.flow.owner) void works.loadAccount()
     } catch (error) {
+      const { restored, token } = models.flow
+      // The saved session was rejected with a status such as 401, which the guard doesn't see.
+      if (token && !restored && error instanceof ServiceError && error.code === 201) this.sessionExpired()
       // The notice may have been closed since, and the page has taken up what it could.
       const told = this.#recheck && !state.awaited
       this.#stopRechecks()

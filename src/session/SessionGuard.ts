@@ -44,7 +44,13 @@ export class SessionGuard {
   }
 
   async #check(owner: number, token: string) {
-    const reply = await this.request<UserRecord | null>('/user/getUserInfo', 'GET', undefined, token, false)
+    const signedIn = whileSignedIn(this.session)
+    const ask = this.request<UserRecord | null>('/user/getUserInfo', 'GET', undefined, token, false)
+    const reply = await ask.catch((error: unknown) => {
+      // A rejection with a status such as 401 comes as a failure, and may be meant for an earlier token.
+      if (signedIn() && error instanceof ServiceError && error.code === 201) this.expired()
+      throw error
+    })
     if (reply.code !== 0) throw new ServiceError(reply.code, reply.message)
     if (reply.result?.id !== owner) {
       this.expired()

@@ -1,3 +1,4 @@
+import { ServiceError } from '@/platform/ServiceError'
 import { messageOf } from './messageOf'
 import type { UserRecord } from './records'
 import type { SessionFlow } from './SessionFlow'
@@ -34,7 +35,9 @@ export async function restoreSession(flow: SessionFlow) {
       flow.restored = true
       return saved !== undefined
     } catch (error) {
-      if (!ended()) flow.forgetCredential()
+      // A session that the service rejects is ended by whoever tells of it.
+      const rejected = error instanceof ServiceError && error.code === 201
+      if (!ended() && !rejected) flow.forgetCredential()
       throw error
     }
   })
