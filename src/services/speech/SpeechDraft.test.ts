@@ -157,6 +157,18 @@ test('the source is translated only when it has changed, and an edit made meanwh
   expect([speech.markers, speech.untranslated]).toEqual([tones, true])
 })
 
+test('a script that is undone by mistake comes back with the next undo', async () => {
+  const { speech } = await draft()
+  speech.updateText('第一稿。')
+  speech.applyPreset(example)
+  speech.updateText('第二稿。')
+  const texts = [1, 2, 3].map(() => {
+    speech.undoPreset()
+    return speech.text
+  })
+  expect(texts).toEqual(['第一稿。', '第二稿。', '第一稿。'])
+})
+
 test('an empty translation leaves both texts as they are', async () => {
   const { speech } = await translating()
   speech.updateText('My own words.')

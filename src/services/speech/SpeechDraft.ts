@@ -53,10 +53,13 @@ export class SpeechDraft extends Model implements SpeechContent {
   markers: ToneMarker[] = []
   textNormalization: SpeechContent['textNormalization'] = 'auto'
   /**
-   * What presets, records of the history and translations replaced, the latest last: the content, and the source that
-   * its script belonged to. Who looks through the presets must not lose the script that they began with.
+   * What presets, records of the history and translations replaced; the last one comes back first. With each content go the
+   * source that its script belonged to, and whether the person had changed it. Who looks through the presets must not lose
+   * the script that they began with.
    */
-  overwritten: { content: SpeechContent; translatedFingerprint: string }[] = []
+  overwritten: { content: SpeechContent; translatedFingerprint: string; edited: boolean }[] = []
+  /** The person has changed the content since it replaced another one. */
+  #edited = false
   quote: SpeechQuote | null = null
   /** The signature that the quote was asked for. */
   quoteKey = ''
@@ -150,6 +153,7 @@ export class SpeechDraft extends Model implements SpeechContent {
     this.choices.drop('record')
     if ('voice' in change) this.choices.drop('voice')
     Object.assign(this, change)
+    this.#edited = true
     this.invalidate()
   }
 
@@ -163,8 +167,8 @@ export class SpeechDraft extends Model implements SpeechContent {
   }
 
   holdOverwrite() {
-    const { translatedFingerprint } = this.translation
-    this.overwritten.push({ content: copyContent(this), translatedFingerprint })
+    this.overwritten.push(this.#snapshot())
+    this.#edited = false
   }
 
   applyPreset(example: SpeechExample, uiLocale = 'zh-CN') {
@@ -172,14 +176,17 @@ export class SpeechDraft extends Model implements SpeechContent {
     this.holdOverwrite()
     this.#replace({ ...presetContent(example, uiLocale, this, this.languages()), markers: [] })
     // The second tap of a double one has replaced nothing.
-    if (JSON.stringify(copyContent(this)) === before) this.overwritten.pop()
+    if (JSON.stringify(copyContent(this)) === before) this.#edited = this.overwritten.pop()!.edited
   }
 
   undoPreset() {
     const last = this.overwritten.pop()
     if (!last) return
+    // What was made of it since is nowhere else. It comes back after all that was replaced before.
+    if (this.#edited) this.overwritten.unshift(this.#snapshot())
     this.update(last.content)
     this.translation.translatedFingerprint = last.translatedFingerprint
+    this.#edited = last.edited
   }
 
   /** Translates the source into the script, unless that was done already; or the script back into the source. */
@@ -298,11 +305,17 @@ export class SpeechDraft extends Model implements SpeechContent {
     this.translation.clear()
     this.voicePages.clear()
     this.overwritten = []
-    this.update({ ...contentOfJob({ text: '', language: this.language }), voice: null })
+    this.#replace({ ...contentOfJob({ text: '', language: this.language }), voice: null })
+  }
+
+  #snapshot() {
+    const { translatedFingerprint } = this.translation
+    return { content: copyContent(this), translatedFingerprint, edited: this.#edited }
   }
 
   #replace(content: Partial<SpeechContent>) {
     this.update(content)
+    this.#edited = false
     if (this.mode === 'translate') this.translation.settle()
   }
 
