@@ -139,9 +139,12 @@ test('the source is translated only when it has changed, and an edit made meanwh
   expect(speech.ready).toBe(true)
   await speech.selectVoice(ENGLISH)
   await speech.translateSource()
+  const tones = [marker(3)]
+  speech.updateMarkers(tones)
   await speech.translateSource(true, true)
   await speech.translateSource()
   expect([speech.originalText, speech.text, sent(TRANSLATION)]).toEqual(['谢谢。', 'Thank you.', 2])
+  expect(speech.markers).toEqual(tones)
 
   const late = speech.translateSource(false, true)
   speech.updateText('My own words.')
@@ -149,7 +152,6 @@ test('the source is translated only when it has changed, and an edit made meanwh
   expect([speech.text, speech.translation.translating]).toEqual(['My own words.', false])
 
   await speech.translateSource(false, true)
-  const tones = [marker(3)]
   speech.updateMarkers(tones)
   speech.update({ originalText: '再见。' })
   await speech.translateSource()

@@ -84,12 +84,15 @@ export class SpeechTranslation extends Model {
       const translation = await this.#request(draft[source], draft[from], draft[to])
       if (!current() || texts() !== before) return
       if (!translation.trim()) throw new Error('TRANSLATION_EMPTY')
-      const ownWords = draft[target].trim() !== '' && draft[target] !== this.#written[target]
+      const changed = translation !== draft[target]
+      const ownWords = changed && draft[target].trim() !== '' && draft[target] !== this.#written[target]
       // A script of the user's own that is brought back counts for the source as it stands.
       if (ownWords && target === 'text') this.settle('')
-      if (ownWords || draft.markers.length) draft.holdOverwrite()
+      // The tones stay with a script that stays.
+      const newScript = changed && target === 'text'
+      if (ownWords || (newScript && draft.markers.length)) draft.holdOverwrite()
       draft[target] = this.#written[target] = translation
-      draft.markers = []
+      if (newScript) draft.markers = []
       this.settle()
       await draft.estimate()
     } catch (error) {
