@@ -146,10 +146,14 @@ test('the source is translated only when it has changed, and an edit made meanwh
   expect([speech.originalText, speech.text, sent(TRANSLATION)]).toEqual(['谢谢。', 'Thank you.', 2])
   expect(speech.markers).toEqual(tones)
 
-  const late = speech.translateSource(false, true)
-  speech.updateText('My own words.')
-  await late
-  expect([speech.text, speech.translation.translating]).toEqual(['My own words.', false])
+  for (const mode of ['direct', 'translate'] as const) {
+    const late = speech.translateSource(false, true)
+    speech.update({ mode })
+    speech.updateText('My own words.')
+    expect(speech.translation.translating).toBe(false)
+    await late
+    expect(speech.text).toBe('My own words.')
+  }
 
   await speech.translateSource(false, true)
   speech.updateMarkers(tones)

@@ -159,7 +159,7 @@ export class SpeechDraft extends Model implements SpeechContent {
 
   updateText(text: string) {
     this.update({ text, markers: markersAfterEdit(this.text, text, this.markers) })
-    if (this.mode === 'translate') this.translation.overrule()
+    this.translation.overrule()
   }
 
   updateMarkers(markers: ToneMarker[]) {

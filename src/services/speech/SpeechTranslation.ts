@@ -58,7 +58,7 @@ export class SpeechTranslation extends Model {
   /** What the user writes counts, in any language, also where a translation is on its way or has failed. */
   overrule() {
     this.#stop()
-    this.settle('')
+    if (this.draft.mode === 'translate') this.settle('')
   }
 
   clear() {
