@@ -19,6 +19,7 @@ test.each([
   ['他说“走吧。”  好的', ['他说“走吧。”  ', '好的']],
   ['Pay 3.50 to a.b now. (Yes.) End.', ['Pay 3.50 to a.b now. ', '(Yes.) ', 'End.']],
   ['Well... fine', ['Well... ', 'fine']],
+  ['今晚8:00开始，只要1,299元', ['今晚8:00开始，', '只要1,299元']],
 ])('%j is cut into its clauses', (text, clauses) => {
   expect(splitSentences(text)).toEqual(clauses)
   expect(sentenceStarts(text)).toHaveLength(Math.max(1, clauses.length))

@@ -34,6 +34,9 @@ export function fullStopEndsClause(text: string, index: number) {
   return next === undefined || isSpace(next)
 }
 
+/** Whether the mark at `index` is part of a number, such as 10:30 or 1,000. */
+const insideNumber = (text: string, index: number) => /^\d[:：,]\d/.test(text.slice(index - 1))
+
 /** The clauses of a text, each with its closing marks and the white space behind it. */
 export function splitSentences(text: string) {
   const clauses: string[] = []
@@ -41,7 +44,8 @@ export function splitSentences(text: string) {
   let index = 0
   while (index < text.length) {
     const char = text[index]!
-    if (SENTENCE_BREAK_MARKS.includes(char) || (char === '.' && fullStopEndsClause(text, index))) {
+    const mark = SENTENCE_BREAK_MARKS.includes(char) && !insideNumber(text, index)
+    if (mark || (char === '.' && fullStopEndsClause(text, index))) {
       index = skip(text, afterClosingMarks(text, index + 1), isSpace)
       clauses.push(text.slice(start, index))
       start = index
