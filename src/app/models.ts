@@ -77,13 +77,16 @@ export function createModels(device: PlatformAdapter, expired: () => void) {
       }
     },
   )
-  // An empty script is taken to be in the language of the screens.
+  // An empty script is taken to be in the language of the screens. Designed voices speak it until another is chosen.
   watch(
     appLocale,
-    (locale) => {
+    (locale, before = 'zh-CN') => {
+      const { code } = languageOf(locale)
       for (const draft of [features.speech, avatarSpeech]) {
-        if (!draft.text && !draft.voice) draft.language = languageOf(locale).code
+        if (!draft.text && !draft.voice) draft.language = code
       }
+      const { voiceCreation } = features
+      if (voiceCreation.language === languageOf(before).code) voiceCreation.language = code
     },
     { immediate: true },
   )
