@@ -35,7 +35,7 @@ test('a guest finds and hears a voice, and takes it into speech after signing in
   await expect(page.locator('main')).toContainText('马修')
 })
 
-test('a clip becomes one voice, though its reply and the session are lost, and dubs a video', async ({
+test('a clip becomes one voice, though one clone fails and the reply to the next is lost, and dubs a video', async ({
   app,
   page,
 }) => {
@@ -51,6 +51,12 @@ test('a clip becomes one voice, though its reply and the session are lost, and d
   await app.tap('试听')
   await app.look('.sound-row')
   await app.tap('下一步')
+  await page.getByLabel('音色名字').fill('[fail]')
+  await page.getByRole('checkbox').click()
+  await app.service.speed(1000)
+  await app.tap('提交训练')
+  await app.tap('重新克隆')
+  await app.tap('下一步')
   await page.getByLabel('音色名字').fill('早间口播')
   await page.getByRole('checkbox').click()
   // The browser would send a request again whose connection just ends.
@@ -59,7 +65,6 @@ test('a clip becomes one voice, though its reply and the session are lost, and d
   await app.look('.wizard-dock .error-text')
 
   await app.service.expire(app.phone)
-  await app.service.speed(1000)
   await page.reload()
   await page.locator('.auth-submit').waitFor()
   await page.keyboard.press('Escape')

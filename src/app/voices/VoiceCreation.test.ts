@@ -204,6 +204,17 @@ test('a clone is followed until its sample is there, and the slots are loaded on
 })
 
 test.each([
+  ['never-arrives', false],
+  ['refuse', true],
+] as const)('a clone whose look-up meets "%s" is taken for lost: %s', async (effect, lost) => {
+  const user = await signedInApp()
+  const creation = await prepareClone(user.app, user)
+  user.service.fault({ method: 'GET', path: '*/clone-status', effect })
+  await creation.submitClone()
+  expect([creation.clonePending, creation.cloneLost]).toEqual([true, lost])
+})
+
+test.each([
   [{ name: 'a.mp3', duration: 10, size: 52_428_800 }, ''],
   [{ name: 'a.mov', duration: 600 }, ''],
   [{ name: 'a.mp3', duration: 9.9 }, 'INVALID_CLONE_AUDIO'],

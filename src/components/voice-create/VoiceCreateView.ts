@@ -66,7 +66,7 @@ export class VoiceCreateView extends Model {
 
   leave() {
     this.#left = true
-    if (this.creation.mode === 'clone' && this.creation.cloneStatus?.settled) this.creation.clearClone()
+    if (this.creation.mode === 'clone' && this.creation.cloneStatus?.settled) this.creation.leaveClone()
     this.events.stopAudio()
   }
 
@@ -125,7 +125,7 @@ export class VoiceCreateView extends Model {
   }
 
   startOver = () => {
-    this.creation.clearClone()
+    this.creation.leaveClone()
     this.goTo(0)
     return this.enter()
   }

@@ -1,6 +1,7 @@
 import { releaseMedia } from '@/platform/mediaFiles'
 import type { PickedMedia, RecordingGrade, RecordingHandle, TransferHandle } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
+import { isRefusal } from '@/session/isRefusal'
 import { isUserCancelled, USER_CANCELLED } from '@/session/isUserCancelled'
 import { Latest } from '@/session/Latest'
 import { plainFormat } from '@/session/mediaConstraints'
@@ -61,7 +62,7 @@ export class VoiceCreationStore extends Model {
   recordStartedAt = 0
   cloneId = ''
   cloneStatus: VoiceCloneStatus | null = null
-  /** The last look at the clone failed, as it does for one that was deleted meanwhile. */
+  /** The service has refused the last look at the clone, as it does for one that was deleted meanwhile. */
   statusUnknown = false
   readonly submission: VoiceSubmission
 
@@ -99,6 +100,11 @@ export class VoiceCreationStore extends Model {
   get clonePending() {
     const status = this.cloneStatus
     return this.cloneId !== '' && (!status?.settled || (status.usable && status.auditionStatus === 'PENDING'))
+  }
+
+  /** The submitted clone has failed, or the service tells nothing of it any more. */
+  get cloneLost() {
+    return !this.cloneStatus?.usable && (this.statusUnknown || this.cloneStatus?.settled === true)
   }
 
   /** Turns to one of the wizards, which goes on where it was left. */
@@ -197,7 +203,8 @@ export class VoiceCreationStore extends Model {
     const current = this.#wizard.follow()
     const path = `/user/timbre/info/clone-status?timbreId=${encodeURIComponent(this.cloneId)}`
     const status = await this.library.api<VoiceCloneStatus>(path).catch((error: unknown) => {
-      if (current()) this.statusUnknown = true
+      // A lost line says nothing of the clone, which is still being made: another try would take a slot of its own.
+      if (current() && isRefusal(error)) this.statusUnknown = true
       throw error
     })
     if (!current()) return
@@ -259,16 +266,23 @@ export class VoiceCreationStore extends Model {
     this.designSubmission.clear()
   }
 
+  /** Turns away from the submitted clone. What a lost one was made from stays for another try. */
+  leaveClone() {
+    if (!this.cloneLost) return this.clearClone()
+    this.#forgetClone()
+    this.#placeOf('clone').step = 0
+  }
+
   clearClone() {
     this.stopRecording()
-    this.#wizard.drop()
+    this.#forgetClone()
     this.#transfer?.cancel()
     for (const path of this.#files.splice(0)) void releaseMedia(path)
     Object.assign(this.#placeOf('clone'), UNTOUCHED)
     this.audioFileId = this.recordStartedAt = 0
-    this.cloneId = this.error = ''
-    this.audio = this.precheck = this.cloneStatus = null
-    this.agreed = this.busy = this.recording = this.statusUnknown = false
+    this.error = ''
+    this.audio = this.precheck = null
+    this.recording = false
   }
 
   clearDesign() {
@@ -278,6 +292,13 @@ export class VoiceCreationStore extends Model {
     this.candidates = []
     this.regenerateCount = 0
     this.urls = {}
+  }
+
+  #forgetClone() {
+    this.#wizard.drop()
+    this.cloneId = ''
+    this.cloneStatus = null
+    this.agreed = this.busy = this.statusUnknown = false
   }
 
   #placeOf(wizard: Wizard) {
