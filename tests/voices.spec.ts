@@ -105,6 +105,8 @@ test('a voice is designed from an idea, renamed and deleted', async ({ app, page
   await app.tap('使用此描述')
   await app.tap('生成候选音色')
   await page.getByRole('radio', { name: '候选 B' }).click()
+  await app.tap('返回修改')
+  await app.tap('返回试听')
   await app.look('.voice-candidate.selected')
   await app.tap('确认')
   await page.getByLabel('音色名字').fill('说书人')
