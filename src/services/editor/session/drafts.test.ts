@@ -93,6 +93,32 @@ describe.each([
   })
 })
 
+test('what was saved can be restored when the connection breaks during an undo', async () => {
+  const { editor, service, reopened } = await testEditor({ rows: 2 })
+  editor.text(0, 'target', 'One.')
+  editor.text(1, 'target', 'Two.')
+  await editor.save()
+  await editor.undo()
+  await editor.redo()
+  service.fault({ method: 'GET', path: '/task/*', effect: 'never-arrives' })
+  await expect(editor.undo()).rejects.toThrow()
+
+  const later = await reopened()
+  later.restoreDraft()
+  expect(targetTexts(later)).toEqual(['One.', 'Two.'])
+})
+
+test('an undo that another tab forbids leaves no draft that would go over its edits', async () => {
+  const { first, second, reopened } = await twoTabs({ rows: 2 })
+  first.text(0, 'target', 'Mine.')
+  await first.save()
+  await second.open(second.taskId)
+  second.text(0, 'target', 'Theirs.')
+  await second.save()
+  await expect(first.undo()).rejects.toThrow()
+  expect((await reopened()).draftsAside).toEqual([])
+})
+
 test('a split keeps its dub when fields that the row lacked are null by now', async () => {
   const { editor, reopened } = await testEditor({ rows: 3 })
   const rows = JSON.parse(JSON.stringify(editor.project!.rows, (_, value) => value ?? undefined))

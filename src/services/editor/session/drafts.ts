@@ -56,11 +56,11 @@ export function setAside(editor: EditorSession, drafts: StoredDraft[], saved: Ed
  * Each state goes under a key of its own and removes only the state that it was made from. So no tab can overwrite or
  * remove edits that it has not seen. The edit stands also when the device can't keep it.
  */
-export function persist(editor: EditorSession) {
+export function persist(editor: EditorSession, draft?: EditorDraft) {
   if (!editor.project || !editor.owned) return
   const key = `${editor.draftKey()}:${uuid4()}`
   try {
-    editor.platform.storeDraft?.(editor.ownerId, key, draftOf(editor.project, editor.saved))
+    editor.platform.storeDraft?.(editor.ownerId, key, draft ?? draftOf(editor.project, editor.saved))
   } catch {
     editor.draftFailed = true
     return

@@ -1,3 +1,4 @@
+import { isRefusal } from '@/session/isRefusal'
 import { takeOverMix } from '../audioBlocks'
 import { editorConfigPayload, payloadText } from '../editorConfigPayload'
 import type { EditorSession, Valid } from '../EditorSession'
@@ -5,10 +6,15 @@ import { loadEditorProject } from '../loadEditorProject'
 import type { ManifestV2 } from '../manifest'
 import type { EditorProject } from '../project'
 import { speaksItsText } from '../rowText'
+import { persist } from './drafts'
+import { draftOf, type EditorDraft } from './editorDraft'
 import { ensureMedia } from './media'
 import { editableParts, taskChoices } from './projectVersions'
 
 const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
+
+/** The edits of each save, by the last step of the history before it. An undo to there takes them from the service again. */
+const savedDrafts = new WeakMap<EditorProject, EditorDraft>()
 
 export async function sendProject({ library, taskId }: EditorSession, project: EditorProject) {
   await library.api(`/task/${taskId}/editor-config`, 'PUT', editorConfigPayload(project))
@@ -41,6 +47,8 @@ export async function save(editor: EditorSession) {
     await sendProject(editor, withDueRows(project, due))
     const reloaded = await reloadProject(editor, valid)
     if (!reloaded) return false
+    const before = editor.history.undoStack.at(-1)
+    if (before) savedDrafts.set(before, draftOf(project, editor.saved))
     editor.showSaved(reloaded)
     editor.removeDraft()
     return true
@@ -83,17 +91,28 @@ function revived(snapshot: EditorProject, { task, manifest }: EditorProject): Ed
 }
 
 function restoreRevision(editor: EditorSession, present: ManifestV2, snapshot: EditorProject) {
+  const savedDraft = savedDrafts.get(snapshot)
+  // Whoever leaves an undo before its end can restore what was saved. Unsaved edits have their draft already.
+  const isKept = savedDraft && !editor.dirty && editor.history.undoStack.includes(snapshot)
+  if (isKept) persist(editor, savedDraft)
   return editor.changeService(async (valid) => {
-    await editor.library.api(`/task/${editor.taskId}/editor-manifest/restore`, 'POST', {
-      expectedProjectRevision: present.projectRevision,
-      expectedManifestSha256: present.manifestSha256,
-      targetProjectRevision: snapshot.manifest?.projectRevision,
-    })
+    try {
+      await editor.library.api(`/task/${editor.taskId}/editor-manifest/restore`, 'POST', {
+        expectedProjectRevision: present.projectRevision,
+        expectedManifestSha256: present.manifestSha256,
+        targetProjectRevision: snapshot.manifest?.projectRevision,
+      })
+    } catch (error) {
+      // Nothing was taken back, and the draft would later go over what another tab has saved.
+      if (isKept && valid() && isRefusal(error)) editor.removeDraft()
+      throw error
+    }
     const reloaded = await reloadProject(editor, valid)
     if (!reloaded) return undefined
     const restored = samePlan(reloaded, snapshot)
       ? revived(snapshot, reloaded)
       : aroundPlan(reloaded, snapshot)
+    if (savedDraft) savedDrafts.set(restored, savedDraft)
     if (editor.available) await ensureMedia(editor, valid, restored)
     if (valid()) editor.saved = payloadText(reloaded)
     return restored
