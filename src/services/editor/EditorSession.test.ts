@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { computed } from 'vue'
+import type { CompositionJob } from '@/platform/compositionJob'
 import { PHONE_NUMBER } from '@/testing/testApp'
 import { dubPendingRows, targetTexts, testEditor } from '@/testing/testEditor'
 import type { EditorSession } from './EditorSession'
@@ -273,6 +274,33 @@ test('subtitles that were all deleted stay deleted, and the last clip stays', as
     rows: [],
     clips: [{ sourceStart: 1000, timelineStart: 1000 }],
   })
+})
+
+function mergeAll(editor: EditorSession, endMs: number) {
+  while (editor.project!.rows.length > 1) editor.merge(0)
+  editor.time(0, 0, endMs)
+}
+
+test.each<[string, string, (editor: EditorSession) => void]>([
+  ['a subtitle in halves', '0-3290 3500-6790', () => {}],
+  ['halves that overlap', '0-3290 3500-6790', (editor) => editor.time(0, 0, 1200)],
+  ['a half that was moved away', '0-960 3000-3400 3500-6790', (editor) => editor.time(1, 3000, 3400)],
+  ['the half that is left', '960-3290 3500-6790', (editor) => editor.deleteRow(0)],
+  ['a half that was merged on', '0-960 960-6790', (editor) => editor.merge(1)],
+  ['a merged subtitle that was made shorter', '0-1454 1454-3000', (editor) => mergeAll(editor, 3000)],
+  ['one that is too short for two pieces', '0-12', (editor) => mergeAll(editor, 12)],
+])('originals stand beside their translations, in the video and in the .srt: %s', async (_, times, edit) => {
+  const { editor, engine } = await testEditor({ taskType: 13, rows: 2 })
+  editor.change(({ config }) => Object.assign(config, { open: false, originalOpen: true }))
+  editor.split(0, 'Hello, '.length)
+  edit(editor)
+  const { overlays }: CompositionJob = JSON.parse(editor.job())
+  expect(overlays.map(({ startMs, endMs }) => `${startMs}-${endMs}`).join(' ')).toBe(times)
+  await editor.exportSubtitles()
+  const written = [...JSON.stringify(engine.documents[0]).matchAll(/:(\d\d),(\d{3})/g)]
+  expect(written.map(([, seconds, ms]) => Number(`${seconds}${ms}`))).toEqual(
+    overlays.flatMap(({ startMs, endMs }) => [startMs, endMs]),
+  )
 })
 
 test('a selection stays on its subtitle when another comes before it', async () => {

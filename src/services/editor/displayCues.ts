@@ -32,6 +32,37 @@ export function resolveOriginalDisplayCues(cues: SubtitleRow['originalDisplayCue
   return cues && (cues.length === 0 || spell(linesOf(cues), text)) ? cues : undefined
 }
 
+/**
+ * The pieces in which a row's original is shown; without any, it is shown whole in the row's time. The pieces of a row that
+ * was split or merged follow its time, and the first half of a split row shows them for both.
+ */
+export function shownOriginalCues(row: SubtitleRow, index: number, rows: SubtitleRow[]) {
+  const { bg, originalText } = row
+  if (!originalText) return []
+  const cues = resolveOriginalDisplayCues(row.originalDisplayCues, originalText)
+  if (!row.structureEdited || isSecondHalf(rows, index)) return cues
+  const eg = shownUntil(rows, index)
+  const aligned = alignDisplayCuesToWindow(cues ?? [], bg, eg)
+  const sound = aligned.every(
+    (cue, at) => cue.eg - cue.bg >= SHORTEST_CUE_MS && cue.bg >= (aligned[at - 1]?.eg ?? bg),
+  )
+  return aligned.length > 0 && sound ? aligned : [{ bg, eg, lines: [originalText] }]
+}
+
+/** It shows the same original as the row before it, and follows that row without a pause. */
+function isSecondHalf(rows: SubtitleRow[], index: number) {
+  const [first, second] = [rows[index - 1], rows[index]]
+  if (!first?.structureEdited || !second?.structureEdited || second.originalDisplayCues?.length !== 0)
+    return false
+  const follows = first.bg <= second.bg && second.bg <= first.eg
+  return follows && second.originalText !== '' && first.originalText.includes(second.originalText)
+}
+
+function shownUntil(rows: SubtitleRow[], index: number): number {
+  const { eg } = rows[index]!
+  return isSecondHalf(rows, index + 1) ? Math.max(eg, shownUntil(rows, index + 1)) : eg
+}
+
 /** The pieces of the translation within the row's times, while they are sound and still spell its text. */
 export function resolveTargetDisplayCues(
   cues: SubtitleRow['targetDisplayCues'],

@@ -1,4 +1,9 @@
-import { isSpan, resolveOriginalDisplayCues, resolveTargetDisplayCues } from './displayCues'
+import {
+  isSpan,
+  resolveOriginalDisplayCues,
+  resolveTargetDisplayCues,
+  shownOriginalCues,
+} from './displayCues'
 import type { DisplayCue, SubtitleRow, TextSide, TimeRange } from './project'
 
 /** One row as the writer takes it. A text may come in pieces. */
@@ -12,12 +17,12 @@ export interface SrtItem {
   targetDisplayText?: string
 }
 
-export function srtItemOf(row: SubtitleRow): SrtItem {
+export function srtItemOf(row: SubtitleRow, index: number, rows: SubtitleRow[]): SrtItem {
   return {
     originalText: { text: row.originalText },
     targetText: { text: row.targetText },
     timeRange: [row.bg, row.eg],
-    originalDisplayCues: row.originalDisplayCues,
+    originalDisplayCues: shownOriginalCues(row, index, rows),
     targetDisplayCues: row.targetDisplayCues,
     targetDisplayText: row.targetText,
   }

@@ -1,11 +1,6 @@
 import type { CompositionText } from '@/platform/compositionJob'
 import { normalizeColor } from '../colors'
-import {
-  isSpan,
-  readSubtitleDisplayLines,
-  resolveOriginalDisplayCues,
-  resolveTargetDisplayCues,
-} from '../displayCues'
+import { isSpan, readSubtitleDisplayLines, resolveTargetDisplayCues, shownOriginalCues } from '../displayCues'
 import { fontPath, fontStack } from '../fonts'
 import type { DisplayCue, EditorProject, FrameRect, SubtitleRow } from '../project'
 import { isSubtitleOnlyTask } from '../projectValues'
@@ -15,7 +10,7 @@ import { SUBTITLE_STROKE_RATE } from '../textStyles'
 /** Every text on the picture, the lowest first: translations, originals, overlays. */
 export function textItems({ task, rows, config, overlays }: EditorProject): CompositionText[] {
   const subtitles = (
-    cuesOf: (row: SubtitleRow) => DisplayCue[],
+    cuesOf: (row: SubtitleRow, index: number, rows: SubtitleRow[]) => DisplayCue[],
     frame: FrameRect,
     language?: string | null,
   ) =>
@@ -41,9 +36,9 @@ function targetCues(row: SubtitleRow): DisplayCue[] {
   return cues ?? (targetText ? [{ bg, eg, lines: readSubtitleDisplayLines(row) ?? [targetText] }] : [])
 }
 
-function originalCues({ bg, eg, originalText, originalDisplayCues }: SubtitleRow): DisplayCue[] {
-  const cues = resolveOriginalDisplayCues(originalDisplayCues, originalText)
-  return cues ?? (originalText ? [{ bg, eg, lines: [originalText] }] : [])
+function originalCues(row: SubtitleRow, index: number, rows: SubtitleRow[]): DisplayCue[] {
+  const { bg, eg, originalText } = row
+  return shownOriginalCues(row, index, rows) ?? [{ bg, eg, lines: [originalText] }]
 }
 
 /** One text in a style, with every size and colour worked out. */
