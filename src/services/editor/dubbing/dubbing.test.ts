@@ -355,18 +355,21 @@ test('a voice that was chosen for a subtitle which is gone again leaves nothing 
   expect([editor.staleAudio, editor.pendingAudioIndices]).toEqual([false, []])
 })
 
-test('a subtitle that is added where another speaks gets a voice beside it, and nobody else is due', async () => {
-  const { editor, charges } = await testEditor({ ...LEGACY, taskType: 17 })
-  const voices = () =>
-    JSON.parse(editor.job()).audios.filter(({ kind }: { kind: string }) => kind === 'voice')
-  const before = voices()
-  const { bg } = editor.project!.rows[1]!
-  const added = { cueId: 'added', bg, eg: bg + 900, originalText: '', targetText: 'Wait.' }
-  editor.change(({ rows }) => rows.splice(2, 0, added))
-  await dubPendingRows(editor)
-  await editor.syncPreview()
-  expect([voices().slice(0, 4), voices().length, charges()]).toEqual([before, 5, 1])
-})
+test.each([{ rows: 4 }, { ...LEGACY, taskType: 17 }])(
+  'a subtitle that is added where another speaks gets a voice beside it, and nobody else is due (%o)',
+  async (sample) => {
+    const { editor, charges } = await testEditor(sample)
+    const voices = () =>
+      JSON.parse(editor.job()).audios.filter(({ kind }: { kind: string }) => kind === 'voice')
+    const before = voices()
+    const { bg } = editor.project!.rows[1]!
+    const added = { cueId: 'added', manualCreated: true, bg, eg: bg + 900 }
+    editor.change(({ rows }) => rows.splice(2, 0, { ...added, originalText: '', targetText: 'Wait.' }))
+    await dubPendingRows(editor)
+    await editor.syncPreview()
+    expect([voices().slice(0, 4), voices().length, charges()]).toEqual([before, 5, 1])
+  },
+)
 
 test('a merged row keeps both its voices when its text is replaced and typed back', async () => {
   const { editor, charges } = await testEditor()

@@ -30,9 +30,14 @@ export function audioItems(project: EditorProject, pathOf: (fileId: number) => s
           ? auditionSlices(project, auditionRow, block, item)
           : [item]
       })
+  const addedRows = new Set(
+    project.rows.filter(({ manualCreated }) => manualCreated).map(({ cueId }) => cueId),
+  )
+  const isAdded = (key: string, { relatedSegmentIds }: AudioBlock) =>
+    key.startsWith(ADDED_VOICE) || [relatedSegmentIds ?? []].flat().some((id) => addedRows.has(id))
   const voices = Object.entries(project.tracks)
   const voicesOf = (added: boolean) =>
-    voices.flatMap(([key, block]) => (key.startsWith(ADDED_VOICE) === added ? block : []))
+    voices.flatMap(([key, block]) => (isAdded(key, block) === added ? block : []))
   return [
     ...itemsOf('voice', voicesOf(false)),
     // Beside the others: a row that was added inside another's time would cut that one's voice off.

@@ -20,7 +20,11 @@ const block = (bg: number, more = {}) => ({ bg, eg: bg + 3000, ttsDuration: 3000
 
 test('a voice ends where the next begins or the video ends, and muting it leaves the background', () => {
   const { audios } = jobOf({
-    destTrackInfo: { c: block(9000), b: block(2500, { renderSpeed: 2 }), a: block(1000) },
+    destTrackInfo: {
+      c: block(9000),
+      b: block(2500, { renderSpeed: 2 }),
+      a: block(1000, { relatedSegmentIds: 'row' }),
+    },
     bgmMapInfo: { music: block(0, { volume: 0.5 }) },
     compositeProgressInfo: { volumeState: { voice: { isMute: true } } },
   })
