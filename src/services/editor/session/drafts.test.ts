@@ -100,6 +100,9 @@ test('what was saved can be restored when the connection breaks during an undo',
   await editor.save()
   await editor.undo()
   await editor.redo()
+  editor.change(({ config }) => (config.open = false))
+  await editor.save()
+  await editor.undo()
   service.fault({ method: 'GET', path: '/task/*', effect: 'never-arrives' })
   await expect(editor.undo()).rejects.toThrow()
 
@@ -108,15 +111,47 @@ test('what was saved can be restored when the connection breaks during an undo',
   expect(targetTexts(later)).toEqual(['One.', 'Two.'])
 })
 
-test('an undo that another tab forbids leaves no draft that would go over its edits', async () => {
-  const { first, second, reopened } = await twoTabs({ rows: 2 })
+test.each(['refuse', 'never-arrives'] as const)(
+  'an undo that took nothing back (%s) leaves no draft that would go over the edits of another tab',
+  async (effect) => {
+    const { first, second, service, reopened } = await twoTabs({ rows: 2 })
+    first.text(0, 'target', 'Mine.')
+    await first.save()
+    await second.open(second.taskId)
+    second.text(0, 'target', 'Theirs.')
+    await second.save()
+    service.fault({ method: 'POST', path: '/task/*', effect })
+    await expect(first.undo()).rejects.toThrow()
+    expect((await reopened()).draftsAside).toEqual([])
+  },
+)
+
+test('what a broken undo took back is offered, though another tab has retyped one of its texts since', async () => {
+  const { first, second, service, reopened } = await twoTabs({ rows: 2 })
   first.text(0, 'target', 'Mine.')
+  first.text(1, 'original', 'Mine as well.')
   await first.save()
+  service.fault({ method: 'POST', path: '/task/*', effect: 'lose-reply' })
+  await expect(first.undo()).rejects.toThrow()
   await second.open(second.taskId)
   second.text(0, 'target', 'Theirs.')
   await second.save()
-  await expect(first.undo()).rejects.toThrow()
-  expect((await reopened()).draftsAside).toEqual([])
+  expect((await reopened()).draftsAside).toHaveLength(1)
+})
+
+test('what a redo brought back after a save is offered when the next undo breaks off', async () => {
+  const { editor, service, reopened } = await testEditor({ rows: 2 })
+  editor.text(0, 'target', 'One.')
+  editor.text(0, 'target', 'Two.')
+  await editor.undo()
+  await editor.save()
+  await editor.redo()
+  await editor.save()
+  service.fault({ method: 'POST', path: '/task/*', effect: 'lose-reply' })
+  await expect(editor.undo()).rejects.toThrow()
+  const later = await reopened()
+  later.restoreDraft()
+  expect(targetTexts(later)[0]).toBe('Two.')
 })
 
 test('a split keeps its dub when fields that the row lacked are null by now', async () => {

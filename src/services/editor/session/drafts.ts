@@ -35,18 +35,20 @@ export function resumeDrafts(editor: EditorSession, drafts: StoredDraft[]) {
   setAside(editor, others, saved)
 }
 
+const merged = (project: EditorProject, draft: EditorDraft) =>
+  nextVersion(project, (copy) => mergeDraft(copy, draft))
+
 /** Offers the drafts that add anything to the project, and removes the others. */
 export function setAside(editor: EditorSession, drafts: StoredDraft[], saved: EditorProject) {
   const shown = editor.project!
   editor.draftsAside = []
   for (const draft of drafts) {
-    // The first is what a save leaves behind whose end the user did not see.
+    const kept = withDraft(saved, draft)
+    // The first is what a save leaves behind whose end the user did not see, the last an undo that never arrived.
     const addsNothing =
-      showsTheSame(withDraft(saved, draft), saved) ||
-      showsTheSame(
-        nextVersion(shown, (copy) => mergeDraft(copy, draft)),
-        shown,
-      )
+      showsTheSame(kept, saved) ||
+      showsTheSame(merged(shown, draft), shown) ||
+      (draft.undone && showsTheSame(merged(kept, draftOf(saved, draft.base)), saved))
     if (addsNothing) remove(editor, draft.key)
     else editor.draftsAside.push(draft)
   }

@@ -21,6 +21,8 @@ export interface EditorDraft {
   task?: TaskChoices
   /** In ms since 1970. */
   editedAt: number
+  /** It was saved, and an undo that broke off was to lead back to `base`. */
+  undone?: boolean
 }
 
 export function draftOf(project: EditorProject, base: string): EditorDraft {

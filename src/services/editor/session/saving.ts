@@ -48,7 +48,11 @@ export async function save(editor: EditorSession) {
     const reloaded = await reloadProject(editor, valid)
     if (!reloaded) return false
     const before = editor.history.undoStack.at(-1)
-    if (before) savedDrafts.set(before, draftOf(project, editor.saved))
+    if (before && !savedDrafts.has(before)) {
+      // A redo across a save edits another plan than the one that an undo leads back to.
+      const undone = before.manifest === project.manifest
+      savedDrafts.set(before, { ...draftOf(project, editor.saved), undone })
+    }
     editor.showSaved(reloaded)
     editor.removeDraft()
     return true
@@ -83,6 +87,9 @@ export async function restoreHistory(editor: EditorSession, from: EditorProject[
   if (!restored || !valid()) return
   from.pop()
   to.push(present)
+  // The way back leads across the same save.
+  const savedDraft = savedDrafts.get(snapshot)
+  if (savedDraft) savedDrafts.set(present, savedDraft)
   editor.showEdited(restored)
 }
 
@@ -92,8 +99,8 @@ function revived(snapshot: EditorProject, { task, manifest }: EditorProject): Ed
 
 function restoreRevision(editor: EditorSession, present: ManifestV2, snapshot: EditorProject) {
   const savedDraft = savedDrafts.get(snapshot)
-  // Whoever leaves an undo before its end can restore what was saved. Unsaved edits have their draft already.
-  const isKept = savedDraft && !editor.dirty && editor.history.undoStack.includes(snapshot)
+  // Whoever leaves an undo before its end can restore what was saved. All that can be unsaved here is an earlier undo.
+  const isKept = savedDraft && editor.history.undoStack.includes(snapshot)
   if (isKept) persist(editor, savedDraft)
   return editor.changeService(async (valid) => {
     try {
@@ -104,7 +111,7 @@ function restoreRevision(editor: EditorSession, present: ManifestV2, snapshot: E
       })
     } catch (error) {
       // Nothing was taken back, and the draft would later go over what another tab has saved.
-      if (isKept && valid() && isRefusal(error)) editor.removeDraft()
+      if (isKept && valid() && isRefusal(error)) editor.persist()
       throw error
     }
     const reloaded = await reloadProject(editor, valid)
@@ -112,7 +119,6 @@ function restoreRevision(editor: EditorSession, present: ManifestV2, snapshot: E
     const restored = samePlan(reloaded, snapshot)
       ? revived(snapshot, reloaded)
       : aroundPlan(reloaded, snapshot)
-    if (savedDraft) savedDrafts.set(restored, savedDraft)
     if (editor.available) await ensureMedia(editor, valid, restored)
     if (valid()) editor.saved = payloadText(reloaded)
     return restored
