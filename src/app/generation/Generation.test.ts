@@ -103,6 +103,18 @@ test('each kind keeps its form until the session ends, also while the other is o
   expect(store.count).toBe(1)
 })
 
+test('a reference image stays when the one that is to replace it does not arrive', async () => {
+  const { app, phone, service } = await signedInApp()
+  const store = await opened(app, 'image')
+  phone.pick({ name: 'a.jpg' })
+  await store.uploadReferences('image', 'first')
+  const order = store.payload()
+  service.fault({ method: 'POST', path: '/file/app-upload/media', effect: 'never-arrives' })
+  phone.pick({ name: 'b.jpg' })
+  await quietly(store.uploadReferences('image', 'first'))
+  expect(store.payload()).toEqual(order)
+})
+
 test('for every model and mode, the estimate is what the service charges', async () => {
   const user = await signedInApp()
   const { app, service } = user

@@ -38,7 +38,6 @@ export async function uploadReferences(form: GenerationStore, kind: AssetKind, s
   await media.choose(kind, room)
   if (!current() || !media.files.length) return
   for (const file of media.files) file.projectId = undefined
-  if (slot !== 'references') form[`${slot}Frame`] = undefined
   const assets = await choices.fetch(slot, () => media.uploadAll())
   if (assets) addReferences(form, assets, slot)
 }
