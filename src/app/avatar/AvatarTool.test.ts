@@ -239,6 +239,17 @@ test('an instruction that a guest typed outlives signing in', async () => {
   }
 })
 
+test('a picture that does not arrive leaves the earlier one, which can be paid as before', async () => {
+  const user = await signedInApp()
+  const { avatar } = user.app.models
+  await chooseMedia(user.app, user)
+  const { input } = avatar
+  user.service.fault({ method: 'POST', path: '/file/app-upload/media', effect: 'never-arrives' })
+  user.phone.pick({ name: 'other.jpg' })
+  await expect(avatar.upload('image')).rejects.toThrow()
+  expect(avatar).toMatchObject({ input, ready: true })
+})
+
 test('the ratio follows the image until one is picked, and files beyond the limits are refused', async () => {
   const user = await signedInApp()
   const { avatar } = user.app.models

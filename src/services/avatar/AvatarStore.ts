@@ -99,9 +99,10 @@ export class AvatarStore extends Model implements SpeechFlow {
     return { imageAssetId: this.image?.id ?? 0, audioAssetId, aspectRatio: this.ratio }
   }
 
-  /** The quote, while it fits the input. */
+  /** The quote, while it fits the input and no other picture or sound is on its way. */
   get currentQuote() {
-    return JSON.stringify(this.input) === this.quotedInput ? this.quote : undefined
+    const fits = !this.choices.waiting && JSON.stringify(this.input) === this.quotedInput
+    return fits ? this.quote : undefined
   }
 
   get maxPromptCharacters() {
@@ -118,7 +119,7 @@ export class AvatarStore extends Model implements SpeechFlow {
 
   get ready() {
     const promptFits = this.prompt.trim().length <= this.maxPromptCharacters
-    const complete = Boolean(this.config?.enabled && this.currentQuote) && !this.choices.waiting
+    const complete = Boolean(this.config?.enabled && this.currentQuote)
     // New speech that is on its way would come too late for the video.
     const awaitsSpeech = this.mode === 'text' && this.speech.pending !== undefined
     return complete && promptFits && !awaitsSpeech && !this.busy && !this.video.pending
@@ -368,12 +369,10 @@ export class AvatarStore extends Model implements SpeechFlow {
     Object.assign(this, { image, imageUrl, audio, mode: 'audio', ratio: pending.aspectRatio })
   }
 
-  /** Empties a place until its new picture, with the address that shows it, or its new sound has arrived. */
+  /** Fills a place as soon as its new picture, with the address that shows it, or its new sound has arrived. */
   async #fill(kind: AvatarMedia, load: () => Promise<AssetRecord>) {
     if (this.video.pending || this.speech.busy) throw new Error('BUSY')
-    this[kind] = undefined
-    if (kind === 'image') this.imageUrl = ''
-    else this.mode = 'audio'
+    if (kind === 'audio') this.mode = 'audio'
     const chosen = await this.choices.fetch(kind, async () => {
       const asset = await load()
       return { asset, url: kind === 'image' ? await this.#addressOf(asset) : '' }
