@@ -239,6 +239,18 @@ test('an instruction that a guest typed outlives signing in', async () => {
   }
 })
 
+test('a typed instruction outlives an order that was made without it', async () => {
+  const user = await signedInApp()
+  const { avatar } = user.app.models
+  await chooseMedia(user.app, user)
+  avatar.setPrompt('Smile.')
+  user.service.fault({ ...VIDEO, effect: 'never-arrives' })
+  await ignoring(avatar.submit())
+  const reloaded = (await reloadedApp(user.phone)).models.avatar
+  await reloaded.load()
+  expect(reloaded).toMatchObject({ locked: true, prompt: 'Smile.', promptMode: 'default' })
+})
+
 test('a picture that does not arrive leaves the earlier one, which can be paid as before', async () => {
   const user = await signedInApp()
   const { avatar } = user.app.models

@@ -357,8 +357,9 @@ export class AvatarStore extends Model implements SpeechFlow {
   async #showPendingVideo() {
     const { pending } = this.video
     if (!pending) return
-    this.prompt = pending.prompt ?? ''
-    this.promptMode = this.prompt ? 'custom' : 'default'
+    // An instruction that it was made without stays for the next one.
+    this.prompt = pending.prompt ?? this.prompt
+    this.promptMode = pending.prompt ? 'custom' : 'default'
     const [image, audio] = await Promise.all([
       this.library.asset(pending.imageAssetId),
       this.library.asset(pending.audioAssetId),
