@@ -262,7 +262,7 @@ test('a picture that does not arrive leaves the earlier one, which can be paid a
   expect(avatar).toMatchObject({ input, ready: true })
 })
 
-test('the ratio follows the image until one is picked, and files beyond the limits are refused', async () => {
+test('the ratio follows the image until another is picked, and files beyond the limits are refused', async () => {
   const user = await signedInApp()
   const { avatar } = user.app.models
   await avatar.load()
@@ -284,6 +284,9 @@ test('the ratio follows the image until one is picked, and files beyond the limi
   user.phone.pick({ name: 'face.jpg', width: 1600, height: 900 })
   await avatar.upload('image')
   expect(avatar.ratio).toBe('16:9')
+  // The ticked one reads "match image".
+  await avatar.chooseRatio('16:9')
+  expect(await ratioOf(1000, 1000)).toBe('1:1')
   await avatar.chooseRatio('16:9')
   expect(await ratioOf(1000, 1000)).toBe('16:9')
 

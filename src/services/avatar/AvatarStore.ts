@@ -196,8 +196,9 @@ export class AvatarStore extends Model implements SpeechFlow {
     await this.prepareQuote()
   }
 
+  /** The ticked ratio may be the image's, and then goes on following it. */
   async chooseRatio(ratio: string) {
-    if (this.locked) return
+    if (this.locked || ratio === this.ratio) return
     this.ratio = ratio
     this.ratioChosen = true
     await this.prepareQuote()
