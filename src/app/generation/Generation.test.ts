@@ -115,6 +115,18 @@ test('a reference image stays when the one that is to replace it does not arrive
   expect(store.payload()).toEqual(order)
 })
 
+test('a prompt goes on naming the same references when one is removed', async () => {
+  const { app, service } = await signedInApp()
+  const store = await opened(app, 'generate')
+  const names = ['a.jpg', 'b.mp4', 'c.jpg', 'd.jpg']
+  store.addReferences(names.map((name) => service.addAsset(PHONE_NUMBER, { name })))
+  store.prompt = '@图片1看@图片2和@图片3，@视频1，@图片10，a@图片b.com'
+  store.removeReference(0)
+  expect(store.prompt).toBe('@图片3看@图片1和@图片2，@视频1，@图片10，a@图片b.com')
+  store.addReferences([service.addAsset(PHONE_NUMBER, { name: 'new.jpg' })])
+  expect(store.references.map(({ name }) => name)).toEqual(['b.mp4', 'c.jpg', 'd.jpg', 'new.jpg'])
+})
+
 test('for every model and mode, the estimate is what the service charges', async () => {
   const user = await signedInApp()
   const { app, service } = user

@@ -43,7 +43,7 @@ import type {
   VideoRates,
 } from './records'
 import { checkFrames, checkMixedReferences, maxReferences } from './referenceRules'
-import { addReferences, uploadReferences } from './references'
+import { addReferences, removeReference, uploadReferences } from './references'
 import { refillFromPending, refillReferences, reuse } from './refillForm'
 
 /** Image or video generation, one kind at a time: the catalogue, the form, its submission and the history. */
@@ -149,6 +149,7 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
   validate = () => checkForm(this)
   addReferences = (assets: AssetRecord[], slot: ReferenceSlot = 'references') =>
     addReferences(this, assets, slot)
+  removeReference = (position: number) => removeReference(this, position)
   uploadReferences = (kind: AssetKind, slot: ReferenceSlot) => uploadReferences(this, kind, slot)
 
   modelFitsMode(model: GenerationModel, mobileMode = this.mobileMode) {

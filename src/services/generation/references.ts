@@ -1,7 +1,7 @@
 import type { AssetKind, AssetRecord } from '@/session/records'
 import type { GenerationStore } from './GenerationStore'
 import type { ReferenceSlot } from './records'
-import { isOversized, ofKind } from './referenceRules'
+import { isOversized, mentionTag, ofKind } from './referenceRules'
 
 /** Makes the first asset a frame, or adds those to the references that are not among them. */
 export function addReferences(form: GenerationStore, assets: AssetRecord[], slot: ReferenceSlot) {
@@ -15,6 +15,21 @@ export function addReferences(form: GenerationStore, assets: AssetRecord[], slot
     form.choices.drop(slot)
   }
   void showPictures(form, assets)
+}
+
+/** The prompt goes on naming the others; where it names this one, it will name the next of its kind that is added. */
+export function removeReference(form: GenerationStore, position: number) {
+  const { references } = form
+  const others = references.filter((_, index) => index !== position)
+  const order = [...others, references[position]!]
+  const tags = new Map(
+    references.map((asset, index) => [
+      mentionTag(references, index),
+      mentionTag(order, order.indexOf(asset)),
+    ]),
+  )
+  form.prompt = form.prompt.replace(/@\D{2}\d+/g, (tag) => tags.get(tag) ?? tag)
+  form.references = others
 }
 
 /** Loads the addresses of the images among some assets. A picture that can't be had is shown by its name. */
