@@ -1,6 +1,6 @@
 import { textOf, type Locale } from '@/i18n/texts'
 import { confirmQuestion, toast } from '@/platform/dialogs'
-import type { GenerationDemo } from '@/services/generation/demos'
+import { GENERATION_DEMOS, type GenerationDemo } from '@/services/generation/demos'
 import type { GenerationStore } from '@/services/generation/GenerationStore'
 import type { GenerationModel, GenerationRecord, ReferenceSlot } from '@/services/generation/records'
 import { isUsersWish } from '@/session/isUserCancelled'
@@ -155,8 +155,8 @@ export class GenerationView extends Model {
     })
   }
 
-  applyDemo({ promptKey, aspectRatio }: GenerationDemo) {
-    if (this.formLocked) return
+  async applyDemo({ promptKey, aspectRatio }: GenerationDemo) {
+    if (this.formLocked || !(await this.#mayReplacePrompt())) return
     const { store } = this
     store.prompt = this.text(promptKey)
     if (store.ratios.includes(aspectRatio)) store.aspectRatio = aspectRatio
@@ -226,8 +226,9 @@ export class GenerationView extends Model {
   /** A prompt that was typed and never sent stands nowhere else. A locked form is not replaced anyway. */
   async #mayReplacePrompt() {
     const prompt = this.store.prompt.trim()
-    if (!prompt || this.formLocked || this.store.history.some((record) => record.prompt === prompt))
-      return true
+    const demos = GENERATION_DEMOS.map(({ promptKey }) => this.text(promptKey))
+    const known = ['', ...demos, ...this.store.history.map((record) => record.prompt)]
+    if (this.formLocked || known.includes(prompt)) return true
     return confirmQuestion({
       title: this.text('replacePrompt'),
       confirm: this.text('reuse'),
