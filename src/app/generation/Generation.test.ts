@@ -113,6 +113,16 @@ test('a reference image stays when the one that is to replace it does not arrive
   phone.pick({ name: 'b.jpg' })
   await quietly(store.uploadReferences('image', 'first'))
   expect(store.payload()).toEqual(order)
+
+  service.fault({ method: 'POST', path: '/file/app-upload/media', effect: 'delay', ms: 200 })
+  phone.pick({ name: 'c.jpg' })
+  const late = store.uploadReferences('image', 'first')
+  await vi.waitFor(() => expect(store.media.busy).toBe(true))
+  expect(store.validate).toThrow('BUSY')
+  store.cancelUpload()
+  store.validate()
+  await late
+  expect(store.payload()).toEqual(order)
 })
 
 test('a prompt goes on naming the same references when one is removed', async () => {

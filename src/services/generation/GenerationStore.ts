@@ -152,6 +152,12 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
   removeReference = (position: number) => removeReference(this, position)
   uploadReferences = (kind: AssetKind, slot: ReferenceSlot) => uploadReferences(this, kind, slot)
 
+  /** The form is free at once, also while the service has yet to answer. */
+  cancelUpload() {
+    this.choices.clear()
+    this.media.clear()
+  }
+
   modelFitsMode(model: GenerationModel, mobileMode = this.mobileMode) {
     return fitsMobileMode(model, mobileMode)
   }
