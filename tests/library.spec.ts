@@ -53,6 +53,14 @@ test('assets are grouped, found, renamed, played and handed to a tool', async ({
   await app.look('.asset-detail')
   await app.tap('关闭')
 
+  // On a hanging line, an upload that was cancelled holds up no task.
+  await app.service.fault({ method: 'POST', path: '/file/app-upload/media', effect: 'delay', ms: 30_000 })
+  await app.tap('+ 上传素材')
+  await app.pick(() => app.inSheet('图片').click(), 'street.jpg')
+  await app.inSheet('上传素材').click()
+  await app.inSheet('取消上传').click()
+  await app.inSheet('关闭').click()
+
   await rows.filter({ hasText: '片头.mp4' }).getByText('使用素材').click()
   await app.look('.sheet-action')
   await sheet.getByText('智能擦除').click()

@@ -101,6 +101,26 @@ test('a task is proposed for an uploaded video, followed to its end, and reads t
   await vi.waitFor(() => expect(app.totalCredits).toBe(agent.balance))
 })
 
+test('an upload that was cancelled holds up no message, and its file joins none when it arrives after all', async () => {
+  const { app, phone, account } = await signedInApp()
+  const agent = await openChat(app)
+  phone.pick({ name: 'late.mp4' })
+  await app.agent.chooseAgentMedia('video')
+  const { request } = phone
+  phone.request = (path, ...rest) => {
+    if (path.endsWith('/media-asset')) {
+      app.models.agentMedia.cancel()
+      app.agent.closeAgentImport()
+      expect(agent.uploading).toBe(false)
+    }
+    return request(path, ...rest)
+  }
+  const assets = account().assets.length
+  await app.agent.uploadAgentMedia()
+  expect([account().assets.length, agent.attachments]).toEqual([assets + 1, []])
+  agent.pause()
+})
+
 test('a confirmation goes on when the agent is left, and is known on the way back', async () => {
   const user = await signedInApp()
   const agent = await ask(user, '生成一张海报')

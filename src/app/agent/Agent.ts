@@ -39,7 +39,22 @@ export class Agent extends Feature {
     const current = agent.follow()
     agent.uploading = true
     await agentMedia.upload()
-    if (!current()) return
+    if (current() && agent.uploading) this.#takeUploaded()
+  }
+
+  closeAgentImport = () => {
+    this.state.agentImportOpen = false
+    // Nobody waits for the rest of a cancelled upload, which a hanging line may keep for long.
+    if (this.app.models.agent.uploading) this.#takeUploaded()
+  }
+
+  openAgentTask = async (taskId: string) => {
+    if (/^\d+$/.test(taskId) && Number.isSafeInteger(Number(taskId)))
+      await this.app.detail.openTaskId(Number(taskId))
+  }
+
+  #takeUploaded() {
+    const { agent, agentMedia } = this.app.models
     agent.uploading = false
     // The files took up storage, whose use comes with the account.
     void this.app.works.loadAccount()
@@ -48,10 +63,5 @@ export class Agent extends Feature {
     if (!done.length || done.length < agentMedia.files.length) return
     this.state.agentImportOpen = false
     agentMedia.clear()
-  }
-
-  openAgentTask = async (taskId: string) => {
-    if (/^\d+$/.test(taskId) && Number.isSafeInteger(Number(taskId)))
-      await this.app.detail.openTaskId(Number(taskId))
   }
 }

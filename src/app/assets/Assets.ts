@@ -44,19 +44,28 @@ export class Assets extends Feature {
 
   uploadMedia = () =>
     this.app.runner.runAction(async () => {
-      const { models, works } = this.app
-      await models.mediaImport.upload()
-      this.#showUploaded()
-      await this.loadAssets()
-      await works.loadAccount()
+      await this.app.models.mediaImport.upload()
+      // Whoever has closed the sheet of a cancelled upload may be looking for something else by now.
+      if (this.app.state.importOpen) await this.#showUploaded()
     })
 
+  closeImport = () => {
+    const { models, runner, state } = this.app
+    state.importOpen = false
+    // Nobody waits for the rest of a cancelled upload, which a hanging line may keep for long.
+    if (models.mediaImport.sendsQueue) void runner.background(() => this.#showUploaded())
+  }
+
   /** The list turns to the kind that was uploaded last, without a search, unless something is ticked in it. */
-  #showUploaded() {
-    const { collections, library, mediaImport } = this.app.models
+  async #showUploaded() {
+    const { models, works } = this.app
+    const { collections, library, mediaImport } = models
     const last = mediaImport.files.findLast(({ state }) => state === 'done')
-    if (!last || collections.selectedAssets.length) return
-    library.assets.keyword = ''
-    library.assets.filter = last.kind
+    if (last && !collections.selectedAssets.length) {
+      library.assets.keyword = ''
+      library.assets.filter = last.kind
+    }
+    await this.loadAssets()
+    await works.loadAccount()
   }
 }

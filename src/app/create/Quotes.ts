@@ -17,7 +17,9 @@ export class Quotes extends Feature {
     const { models, sources, state } = this.app
     const { flow, mediaImport, taskForm } = models
     const priced = state.quote && !state.quoteError
-    if (sources.locked || mediaImport.busy || !priced || !flow.recovery?.assetId) return false
+    // The library's own files are no part of the task.
+    const loadingAudio = mediaImport.busy && !mediaImport.sendsQueue
+    if (sources.locked || loadingAudio || !priced || !flow.recovery?.assetId) return false
     if (taskForm.tool === 'face' && !(taskForm.portrait && taskForm.portraitAgreed)) return false
     try {
       taskForm.validate()

@@ -51,7 +51,7 @@ export class MediaImport extends Model {
   /** Picked files on their way into the queue. */
   reading: ReadingFile[] = []
   busy = false
-  /** While busy: whether files of the queue are uploaded, not one beside it. */
+  /** What keeps it busy are files of the queue, not one beside it. */
   sendsQueue = false
   cancelled = false
   transfer: TransferHandle | undefined = undefined
@@ -115,7 +115,7 @@ export class MediaImport extends Model {
     this.cancel()
     this.#latest.drop()
     this.transfer = undefined
-    this.busy = false
+    this.busy = this.sendsQueue = false
     this.reading = []
     this.files.forEach(release)
     this.files = []
@@ -219,7 +219,7 @@ export class MediaImport extends Model {
       })
     }
     letGo?.()
-    if (current()) this.busy = false
+    if (current()) this.busy = this.sendsQueue = false
   }
 
   async #import(file: ImportFile, current: () => boolean) {
