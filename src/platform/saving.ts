@@ -1,4 +1,4 @@
-import { lookupText, storedLocale } from '@/i18n/texts'
+import { localizedMessage, lookupText, storedLocale } from '@/i18n/texts'
 import { awaitTap, chooseAction, toast, toastText } from './dialogs'
 import { download } from './downloads'
 import { isLocalMedia, readMedia } from './mediaFiles'
@@ -99,6 +99,14 @@ async function fileAt(address: string) {
     if (toastText.value && toastText.value !== told) return
     told = `${loading} ${percent - (percent % PERCENT_STEP)}%`
     toast(told)
+  }).catch((error: unknown) => {
+    const shown = toastText.value
+    // Whoever is on another page by now hears of it from nobody else, and would take it for saved.
+    setTimeout(() => {
+      if (toastText.value === shown)
+        toast(localizedMessage('myProjects.detail.taskRecord.downloadFailed', storedLocale()))
+    })
+    throw error
   })
 }
 
