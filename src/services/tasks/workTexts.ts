@@ -3,7 +3,7 @@ import { localizedMessage, lookupText } from '@/i18n/texts'
 import { mediaTime } from '@/session/format'
 import { isRunning } from '@/session/isRunning'
 import type { FailureFields, FailureInfo, WorkRecord } from '@/session/records'
-import { parseFailureInfo } from '@/session/workFailures'
+import { normalizeSpeechWork, parseFailureInfo } from '@/session/workFailures'
 
 const FAILED = { text: 'failed', tone: 'status-error' }
 const STATES: Record<number, typeof FAILED> = {
@@ -29,7 +29,8 @@ export function workTime({ createTime }: WorkRecord) {
 }
 
 /** The length of the work's media, "—" for none that can be read; empty when the work names none. */
-export function workDuration({ timeSpan }: WorkRecord) {
+export function workDuration(work: WorkRecord) {
+  const { timeSpan } = normalizeSpeechWork(work)
   return timeSpan ? mediaTime(Number(timeSpan)) : ''
 }
 
