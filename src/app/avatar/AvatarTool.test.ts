@@ -251,6 +251,18 @@ test('a typed instruction outlives an order that was made without it', async () 
   expect(reloaded).toMatchObject({ locked: true, prompt: 'Smile.', promptMode: 'default' })
 })
 
+test('an instruction that is too long stays whole, and no video is paid with it', async () => {
+  const user = await signedInApp()
+  const { avatar } = user.app.models
+  await chooseMedia(user.app, user)
+  avatar.setPromptMode('custom')
+  const text = '.'.repeat(avatar.maxPromptCharacters + 1)
+  avatar.setPrompt(text)
+  expect(avatar).toMatchObject({ ready: false, prompt: text })
+  avatar.setPromptMode('default')
+  expect(avatar.ready).toBe(true)
+})
+
 test('a picture that does not arrive leaves the earlier one, which can be paid as before', async () => {
   const user = await signedInApp()
   const { avatar } = user.app.models

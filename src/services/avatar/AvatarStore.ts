@@ -117,12 +117,16 @@ export class AvatarStore extends Model implements SpeechFlow {
     return this.config?.maxAudioSizeMB ?? 50
   }
 
+  /** The user's own instruction is longer than the service takes. */
+  get promptTooLong() {
+    return this.promptMode === 'custom' && this.prompt.trim().length > this.maxPromptCharacters
+  }
+
   get ready() {
-    const promptFits = this.prompt.trim().length <= this.maxPromptCharacters
     const complete = Boolean(this.config?.enabled && this.currentQuote)
     // New speech that is on its way would come too late for the video.
     const awaitsSpeech = this.mode === 'text' && this.speech.pending !== undefined
-    return complete && promptFits && !awaitsSpeech && !this.busy && !this.video.pending
+    return complete && !this.promptTooLong && !awaitsSpeech && !this.busy && !this.video.pending
   }
 
   defaultPrompt(locale: string) {
@@ -212,7 +216,7 @@ export class AvatarStore extends Model implements SpeechFlow {
 
   setPrompt(text: string) {
     if (this.video.pending) return
-    this.prompt = text.slice(0, this.maxPromptCharacters)
+    this.prompt = text
     this.rememberPrompt()
   }
 
@@ -351,7 +355,7 @@ export class AvatarStore extends Model implements SpeechFlow {
 
   #loadPrompt(owner: number) {
     const { prompt, mode } = Object(this.platform.loadDraft?.(owner, PROMPT_KEY))
-    this.prompt = typeof prompt === 'string' ? prompt.slice(0, this.maxPromptCharacters) : ''
+    this.prompt = typeof prompt === 'string' ? prompt : ''
     this.promptMode = mode === 'custom' ? 'custom' : 'default'
   }
 
