@@ -74,6 +74,20 @@ test('a cancelled import goes on after a reload, in the slot that it had', async
   expect(phone.items.size).toBe(0)
 })
 
+test('a file that reaches the library after the upload was cancelled is not handed on', async () => {
+  const user = testUser()
+  const media = importOf(user)
+  user.phone.pick({ name: 'a.mp4' })
+  await media.choose('video')
+  const { request } = user.phone
+  user.phone.request = (path, ...rest) => {
+    if (path.endsWith('/media-asset')) media.cancel()
+    return request(path, ...rest)
+  }
+  await expect(media.uploadAll()).rejects.toThrow('UPLOAD_CANCELLED')
+  expect(user.account().assets).toHaveLength(1)
+})
+
 test('a file that fails keeps its slot and does not stop the next one', async () => {
   const user = testUser()
   const media = importOf(user)

@@ -169,8 +169,10 @@ export class MediaImport extends Model {
   }
 
   #uploadedId({ assetId, error, state }: ImportFile) {
+    // A file that arrives after that is in the library only.
+    if (this.cancelled) throw new Error('UPLOAD_CANCELLED')
     if (state === 'done') return assetId
-    throw new Error(this.cancelled ? 'UPLOAD_CANCELLED' : error || 'UPLOAD_FAILED')
+    throw new Error(error || 'UPLOAD_FAILED')
   }
 
   async #pick(kind: PickKind, max: number, album: boolean, check?: FileCheck): Promise<ImportFile[]> {
