@@ -73,22 +73,10 @@ export class Canvas extends Feature {
     })
   }
 
-  downloadCanvasArtifact = async ({ nodeId, index, kind }: ArtifactReference) => {
-    const { models, runner } = this.app
-    if (this.state.canvasDownloadBusy) return
-    this.state.canvasDownloadBusy = true
-    await runner.runAction(async () => {
-      const { url, fileName } = await models.canvas.artifactDownload(nodeId, index)
-      await this.#saveOnPhone(kind, url, fileName ?? '')
-    }, 'saved')
-    this.state.canvasDownloadBusy = false
-  }
+  downloadCanvasArtifact = (file: ArtifactReference) => this.#download([file])
 
-  downloadCanvasArtifacts = async ({ id, artifacts }: CanvasRunNode) => {
-    for (const { index, mediaKind } of artifacts ?? []) {
-      await this.downloadCanvasArtifact({ nodeId: id, index, kind: mediaKind })
-    }
-  }
+  downloadCanvasArtifacts = ({ id, artifacts }: CanvasRunNode) =>
+    this.#download((artifacts ?? []).map(({ index, mediaKind }) => ({ nodeId: id, index, kind: mediaKind })))
 
   get #model() {
     return this.app.models.canvas
@@ -99,6 +87,20 @@ export class Canvas extends Feature {
     // The editor tells why a canvas did not open, and offers to try again.
     await opened.catch(() => undefined)
     if (state.page === 'canvas' && navigation.shown) this.#model.resume()
+  }
+
+  /** Saves one after another. The first that fails or is cancelled ends it: nothing after it may hide that. */
+  async #download(files: ArtifactReference[]) {
+    const { models, runner } = this.app
+    if (this.state.canvasDownloadBusy || !files.length) return
+    this.state.canvasDownloadBusy = true
+    await runner.runAction(async () => {
+      for (const { nodeId, index, kind } of files) {
+        const { url, fileName } = await models.canvas.artifactDownload(nodeId, index)
+        await this.#saveOnPhone(kind, url, fileName ?? '')
+      }
+    }, 'saved')
+    this.state.canvasDownloadBusy = false
   }
 
   async #saveOnPhone(kind: string, url: string, name: string) {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { openDialogs } from '@/platform/dialogs'
+import type { CanvasRunNode } from '@/services/canvas/canvasRecords'
 import { sweepFaults } from '@/testing/sweepFaults'
 import { PHONE_NUMBER, reloadedApp, signedInApp, toolOf } from '@/testing/testApp'
 import { fromTemplate, untilStill } from '@/testing/testCanvas'
@@ -242,4 +243,15 @@ test('assets of the library start a canvas, once the user has let the unsaved on
   expect([canvas.name, canvas.launchItems().length, app.isRoot]).toEqual(['a.mp4', 2, false])
   app.navigation.back()
   expect([app.state.page, app.isRoot]).toEqual(['canvas', true])
+})
+
+test('of several files, the first that fails to be saved ends it, and stays told', async () => {
+  const { app, phone, state } = await signedInApp()
+  const artifacts = [0, 1, 2].map((index) => ({ index, mediaKind: 'image' }))
+  app.models.canvas.artifactDownload = async (_, index) => ({ url: `${index}`, fileName: '' })
+  phone.saveImage = async (url) => {
+    if (url === '1') throw new Error('DOWNLOAD_FAILED')
+  }
+  await app.canvas.downloadCanvasArtifacts({ id: 1, artifacts } as CanvasRunNode)
+  expect(state.notice).toBe(app.t('detailMediaFailed'))
 })
