@@ -1,3 +1,4 @@
+import { VIDEO_MODELS } from '../generation/catalogue.ts'
 import { generatedVideoPrice, imagePrice } from '../generation/prices.ts'
 import { GeneratedImages } from '../generation/results.ts'
 import type { Input } from '../Input.ts'
@@ -24,12 +25,15 @@ const byMinute = (taskType: number, rate: number): Step => ({
 })
 
 function imagesPrice(params: Input) {
+  params.text('prompt', { max: 8000 })
   const count = params.whole('imageCount', { min: 1, max: 15 })
   return imagePrice(params.text('genModel'), params.text('resolution'), count) ?? params.refuse('resolution')
 }
 
 function clipPrice(params: Input, referenceSeconds: number) {
   const [genModel, resolution] = [params.text('genModel'), params.text('resolution')]
+  const model = VIDEO_MODELS.find(({ code }) => code === genModel)
+  params.text('prompt', { max: model?.promptMaxChars ?? 8000 })
   const duration = params.whole('duration', { min: 1, max: 30 })
   return (
     generatedVideoPrice({ genModel, resolution, duration, referenceSeconds }) ?? params.refuse('resolution')
