@@ -15,7 +15,8 @@ import type {
   RunRequest,
 } from './canvasRecords'
 import { graphSignature } from './graphSignature'
-import { deletedInput, partialRunRequest } from './launchRequests'
+import { deletedInput, executedNodes, partialRunRequest } from './launchRequests'
+import { checkPrompts } from './params/promptLimits'
 
 /** What the held quote is the price of. */
 interface QuotedRun extends Omit<PendingCanvasRun, 'request' | 'authorizedCredits'> {
@@ -132,6 +133,7 @@ export class CanvasLaunch {
       request: requestOf(),
     }
     await model.whileBusy(async (current) => {
+      await checkPrompts(model.library, executedNodes(model, quoted.request))
       const quote = await model.library
         .api<CanvasQuote>(`${quoted.endpoint}/quote`, 'POST', quoted.request)
         .catch(async (error: unknown) => {

@@ -8,6 +8,7 @@ import type {
   LaunchItem,
   PartialMode,
   PartialRunRequest,
+  RunRequest,
 } from './canvasRecords'
 import { downstreamOf, nodeInputPorts } from './connections'
 import { NodeFault } from './NodeFault'
@@ -94,9 +95,20 @@ export function partialRunRequest(
   }
 }
 
+const executedKeys = ({ edges }: Board, start: string, mode: PartialMode) =>
+  mode === 'WITH_DOWNSTREAM' ? downstreamOf([start], edges) : new Set([start])
+
+/** The nodes that a request runs. */
+export function executedNodes(board: Board, request: RunRequest | PartialRunRequest) {
+  if (!('startNodeKey' in request)) return board.nodes
+  const executed = executedKeys(board, request.startNodeKey, request.mode)
+  return board.nodes.filter(({ id }) => executed.has(id))
+}
+
 /** The nodes that the executed steps take something from, without being executed themselves. */
-function feedersOf({ nodes, edges }: Board, start: string, mode: PartialMode) {
-  const executed = mode === 'WITH_DOWNSTREAM' ? downstreamOf([start], edges) : new Set([start])
+function feedersOf(board: Board, start: string, mode: PartialMode) {
+  const { nodes, edges } = board
+  const executed = executedKeys(board, start, mode)
   const feeding = edges.filter(({ source, target }) => executed.has(target) && !executed.has(source))
   return nodes.filter(({ id }) => feeding.some(({ source }) => source === id))
 }

@@ -1,11 +1,11 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { videoModelsOf } from '@/services/generation/modelRules'
-import type { GenerationModel, VideoCatalogue } from '@/services/generation/records'
+import type { GenerationModel } from '@/services/generation/records'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import type { NodeParams } from '../canvasRecords'
 import { normalizeNodeParams } from '../nodeParams'
 import { changeParam } from './changeParam'
 import { paramForm, type CanvasParamSource, type VideoMethod } from './paramForm'
+import { listVideoModels } from './promptLimits'
 import { normalizeVideoParams, resetVideoParams, withMethod } from './videoParams'
 
 /**
@@ -38,16 +38,11 @@ export function useCanvasParams(
 
   async function loadVideoModels() {
     videoCatalogLoading.value = true
-    const models = await listModels().catch(() => [])
+    const models = await listVideoModels(library, form.value.intent).catch(() => [])
     videoCatalogLoading.value = false
     if (!alive || !models.length) return
     videoGenModels.value = models
     emit(normalizeVideoParams(form.value, form.value.params))
-  }
-
-  async function listModels() {
-    if (form.value.isRestyle) return library.api<GenerationModel[]>('/video/generation/edit-models')
-    return videoModelsOf(await library.api<VideoCatalogue>('/video/generation/models'))
   }
 
   watch(() => JSON.stringify(form.value.params), keepInOrder, { immediate: true })
