@@ -47,10 +47,8 @@ export class Places extends Feature {
       const { models, quotes, sources } = this.app
       const { flow, taskForm } = models
       if (!this.app.requireSignIn()) return
-      const image = await flow.uploadImage((picked) => {
-        sources.check(picked, PORTRAIT_LIMIT)
-        taskForm.empty('portrait')
-      })
+      const image = await flow.uploadImage((picked) => sources.check(picked, PORTRAIT_LIMIT))
+      taskForm.empty('portrait')
       taskForm.portrait = { ...image, assetId: 0 }
       await quotes.estimate()
     })
@@ -82,19 +80,21 @@ export class Places extends Feature {
     return this.app.quotes.estimate()
   }
 
-  /** Empties a place at the tap, and fills it as soon as what was chosen has arrived. */
+  /** Fills a place as soon as what was chosen has arrived. What is there stays until then, and can't be paid for. */
   #fill<P extends Place>(place: P, load: () => Promise<TaskForm[P]>) {
     const { models, quotes, runner } = this.app
     const { taskForm } = models
     return runner.runAction(async () => {
-      taskForm.empty(place)
+      // Another voice would go unseen in place of the chosen one.
+      if (place === 'voice') taskForm.empty(place)
       quotes.resetQuote()
       try {
         const chosen = await taskForm.choices.fetch(place, load)
         if (!chosen) return
+        taskForm.empty(place)
         taskForm[place] = chosen
       } catch (error) {
-        // A suggested voice would go unseen in place of the chosen one.
+        // So would one that a new price suggests.
         if (place !== 'voice' || !taskForm.takesVoice) void quotes.estimate()
         throw error
       }

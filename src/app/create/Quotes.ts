@@ -18,7 +18,7 @@ export class Quotes extends Feature {
     const { flow, mediaImport, taskForm } = models
     const priced = state.quote && !state.quoteError
     // The library's own files are no part of the task.
-    const loadingAudio = mediaImport.busy && !mediaImport.sendsQueue
+    const loadingAudio = mediaImport.locked && !mediaImport.sendsQueue
     if (sources.locked || loadingAudio || !priced || !flow.recovery?.assetId) return false
     if (taskForm.tool === 'face' && !(taskForm.portrait && taskForm.portraitAgreed)) return false
     try {

@@ -163,6 +163,27 @@ test.each([
   }
 })
 
+test.each<[string, keyof typeof WAYS, (user: SignedIn) => unknown]>([
+  ['portrait', 'face', ({ app }) => app.places.pickImage()],
+  [
+    'portrait of the library',
+    'face',
+    ({ app, service }) => app.places.selectPortrait([service.addAsset(PHONE_NUMBER, { name: 'new.png' })]),
+  ],
+  ['sound', 'lip', ({ app }) => app.places.uploadLipAudio()],
+])('a %s that fails to arrive leaves the one before it in the order', async (_, way, choose) => {
+  const user = await signedInApp()
+  const { app, phone, service } = user
+  await WAYS[way](user)
+  const before = chosenIn(app)
+  phone.pick({ name: way === 'lip' ? 'new.mp3' : 'new.png' })
+  service.fault({ method: 'POST', path: '/file/*', effect: 'never-arrives' })
+  await choose(user)
+  expect(app.state.notice).not.toBe('')
+  await vi.waitFor(() => expect(app.quotes.canSubmit).toBe(true))
+  expect(chosenIn(app)).toEqual(before)
+})
+
 test.each(['on its way', 'deleted', 'more than the phone has room for'])(
   'a video does not come back without its sound, which is %s',
   async (fate) => {
