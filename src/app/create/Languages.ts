@@ -18,7 +18,7 @@ export class Languages extends Feature {
   get languageOptions() {
     const { models, state } = this.app
     const side = state.languagePicker || 'target'
-    const fromScreen = side === 'original' && models.taskForm.subtitleSource === 'screen'
+    const fromScreen = side === 'original' && models.taskForm.readsScreen
     return this.#lists[side]
       .filter(({ value }) => !fromScreen || isOcrLanguage(value))
       .map(({ value }) => ({ value, name: this.langName(value, side) }))

@@ -160,13 +160,13 @@ export class Sources extends Feature {
   /** Leaves the videos out that have their task already, whether or not the others fit the tool that is open. */
   async leaveOut(paid: number[]) {
     const { batch, flow, taskForm } = this.app.models
-    const { regions } = taskForm
+    const { drawn } = taskForm
     // What is left of an order that came back without its form is chosen anew.
     const left = flow.recovery?.form ? batch.assets.filter(({ id }) => !paid.includes(id)) : []
     const includesPaid = left.length < batch.assets.length || paid.includes(flow.recovery?.assetId ?? 0)
     const priced = includesPaid ? this.startOver(left) : this.app.quotes.estimate()
     // What was drawn holds for the rest too: drawn anew, an order that may still arrive would be another one.
-    if (left.length) taskForm.regions = regions
+    if (left.length) taskForm.drawn = drawn
     await priced
   }
 

@@ -36,9 +36,11 @@ export function keepForm({ batch, flow, personSwap, taskForm }: Models) {
     const { recovery, video } = flow
     if (video || !recovery?.assetId || !recovery.form) return
     // The portrait's picture has to be asked for.
-    const { assets, portrait, ...options } = recovery.form as KeptForm
+    const { assets, portrait, regions, ...options } = recovery.form as KeptForm
     taskForm.clear()
     Object.assign(taskForm, options)
+    // A form may still be stored from before each tool had its own.
+    if (regions) taskForm.drawn = { erase: regions, translate: regions }
     if (taskForm.faceMode !== 'face') personSwap.mode = taskForm.faceMode
     batch.assets = assets
   }

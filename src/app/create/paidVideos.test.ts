@@ -163,6 +163,19 @@ test.each([
   }
 })
 
+test('a place of subtitles comes back from a form that was stored while all tools shared one', async () => {
+  const user = await signedInApp()
+  const { flow, taskForm } = user.app.models
+  await WAYS.batch(user)
+  Object.assign(taskForm, { subtitleSource: 'screen', regions: [{ x: 0, y: 0.8, width: 1, height: 0.2 }] })
+  await user.app.quotes.estimate()
+  Object.assign(flow.recovery!.form!, { drawn: undefined, regions: taskForm.regions })
+  flow.note()
+  const app = await reloadedApp(user.phone)
+  await app.tools.openTool(toolOf('translate'))
+  expect([app.quotes.canSubmit, ...chosenIn(app)]).toEqual([true, ...chosenIn(user.app)])
+})
+
 test.each<[string, keyof typeof WAYS, (user: SignedIn) => unknown]>([
   ['portrait', 'face', ({ app }) => app.places.pickImage()],
   [

@@ -27,11 +27,7 @@ test.each<[TaskForm['tool'], Partial<TaskForm>, string]>([
     { translationMode: 'dub-multi', cast: true, projectId: 8 },
     'modal.roleCast.errors.selectProject',
   ],
-  [
-    'translate',
-    { translationMode: 'dub-multi', subtitleSource: 'screen' },
-    'modal.unifiedTranslation.ocrInstantCloneUnsupported',
-  ],
+  ['translate', { translationMode: 'dub-multi', subtitleSource: 'screen' }, ''],
   [
     'translate',
     { subtitleSource: 'screen', originalLang: 'ko' },
@@ -40,7 +36,7 @@ test.each<[TaskForm['tool'], Partial<TaskForm>, string]>([
   ['translate', { subtitleSource: 'screen' }, 'modal.erase.drawFrameError'],
   ['translate', { subtitleSource: 'screen', regions: [REGION] }, ''],
 ])('%s with %o: "%s"', (tool, options, problem) => {
-  const form = formWith({ ...options, tool })
+  const form = formWith({ tool, ...options })
   const validate = expect(() => form.validate())
   if (problem) {
     validate.toThrow(problem)
@@ -67,7 +63,12 @@ test('each way to translate is a task of its own, priced as it is sent', () => {
   })
   expect(single.quote(12.5)).toEqual({ ...price, videoModelType: 1, voiceMode: 0 })
 
-  const multi = formWith({ ...options, translationMode: 'dub-multi' })
+  const multi = formWith({
+    ...options,
+    translationMode: 'dub-multi',
+    subtitleSource: 'screen',
+    regions: [REGION],
+  })
   const voices = { voiceMode: 1, timbre: 'VOICE_CLONE', speakerRouting: true }
   const speech = { subtitleExtractionMode: 'audio' }
   expect(multi.payload()).toEqual({ ...dubbing, ...speech, ...voices, taskType: 1 })
@@ -93,13 +94,15 @@ test('each way to translate is a task of its own, priced as it is sent', () => {
   expect(subtitles.quote(30)).toMatchObject({ timeSpan: '30', selectLipSync: false })
 })
 
-test('only a drawn region is sent with an erase task', () => {
+test('only a drawn region is sent with an erase task, and it is no place of subtitles', () => {
   const form = formWith({ tool: 'erase', regions: [REGION] })
   const task = { taskType: 12, provider: 'ji_ke', subtitleRemoval: 1, erasureType: 1 }
   expect(form.payload()).toEqual(task)
   form.eraseMode = 2
   const regions = { normalizedRegions: [REGION], regions: JSON.stringify([REGION]) }
   expect(form.payload()).toEqual({ ...task, subtitleRemoval: 2, ...regions })
+  form.tool = 'translate'
+  expect(form.regions).toEqual([])
 })
 
 test('a language that is read in part says so', () => {

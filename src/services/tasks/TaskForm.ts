@@ -52,8 +52,8 @@ export class TaskForm extends Model {
   tool: VideoTool = 'erase'
   /** 1 finds everything by itself, 2 erases the drawn region only. */
   eraseMode = 1
-  /** What to erase, or where the subtitles stand. */
-  regions: NormalizedRegion[] = []
+  /** By tool, the regions on the videos: what is to be erased is no place of subtitles to read. */
+  drawn: Partial<Record<VideoTool, NormalizedRegion[]>> = {}
   /** One new voice for everybody, each speaker's own voice, or new subtitles only. */
   translationMode: 'dub-single' | 'dub-multi' | 'subtitle' = 'dub-single'
   voice: VoiceRecord | undefined = undefined
@@ -81,6 +81,15 @@ export class TaskForm extends Model {
     super()
   }
 
+  /** What to erase, or where the subtitles stand. */
+  get regions() {
+    return this.drawn[this.tool] ?? []
+  }
+
+  set regions(regions: NormalizedRegion[]) {
+    this.drawn[this.tool] = regions
+  }
+
   get taskType() {
     if (this.tool === 'erase') return ERASE
     if (this.tool === 'lip') return LIP_SYNC
@@ -104,13 +113,18 @@ export class TaskForm extends Model {
     return this.groups().find(({ id }) => id === this.projectId)
   }
 
+  /** A voice is cloned from the sound, so the lines have to come from there too. */
+  get readsScreen() {
+    return this.subtitleSource === 'screen' && this.translationMode !== 'dub-multi'
+  }
+
   get validOcrSourceLanguage() {
-    return this.subtitleSource !== 'screen' || isOcrLanguage(this.originalLang)
+    return !this.readsScreen || isOcrLanguage(this.originalLang)
   }
 
   /** The message key of what reading this language from the screen misses; empty when nothing is. */
   get ocrLanguageHint() {
-    const code = this.subtitleSource === 'screen' && ocrLanguageCode(this.originalLang)
+    const code = this.readsScreen && ocrLanguageCode(this.originalLang)
     if (!code || !OCR_LANGUAGE_INDEX.get(code)?.limitation) return ''
     return `modal.unifiedTranslation.${OCR_HINTS[code] ?? 'ocrPartialLanguageLimitation'}`
   }
@@ -124,24 +138,21 @@ export class TaskForm extends Model {
 
   /** What was drawn on or agreed to for the last videos does not hold for others. */
   forgetVideos() {
-    this.regions = []
+    this.drawn = {}
     this.portraitAgreed = false
   }
 
   /** Fails with the message key of the first thing that is missing. */
   validate() {
-    const { cast, destLang, eraseMode, group, originalLang, regions, subtitleSource, translationMode } = this
-    const multi = translationMode === 'dub-multi'
-    const screen = subtitleSource === 'screen'
+    const { cast, destLang, eraseMode, group, originalLang, readsScreen, regions, translationMode } = this
     const rules: Partial<Record<VideoTool, [broken: boolean, key: string][]>> = {
       erase: [[eraseMode === DRAWN_REGION && !regions.length, 'modal.erase.drawFrameError']],
       translate: [
         [originalLang === destLang, 'modal.unifiedTranslation.sameLanguageError'],
         [translationMode === 'dub-single' && !this.voice, 'modal.videoTranslation.form.pleaseSelectTimbre'],
-        [multi && cast && !group, 'modal.roleCast.errors.selectProject'],
-        [screen && multi, 'modal.unifiedTranslation.ocrInstantCloneUnsupported'],
+        [translationMode === 'dub-multi' && cast && !group, 'modal.roleCast.errors.selectProject'],
         [!this.validOcrSourceLanguage, 'modal.unifiedTranslation.ocrSourceRequired'],
-        [screen && !regions.length, 'modal.erase.drawFrameError'],
+        [readsScreen && !regions.length, 'modal.erase.drawFrameError'],
       ],
     }
     const problem = rules[this.tool]?.find(([broken]) => broken)
@@ -183,7 +194,7 @@ export class TaskForm extends Model {
   }
 
   #translation(): TaskFields {
-    const { destLang, originalLang, regions, subtitleSource, taskType } = this
+    const { destLang, originalLang, readsScreen, regions, taskType } = this
     const multi = this.translationMode === 'dub-multi'
     const task = {
       taskType,
@@ -191,8 +202,8 @@ export class TaskForm extends Model {
       destLang,
       translateOriginLang: originalLang,
       subtitleRemoval: this.removeSubtitle ? 1 : KEEP_SUBTITLES,
-      subtitleExtractionMode: multi ? 'audio' : subtitleSource,
-      ...(subtitleSource === 'screen' && regions.length && { regions: JSON.stringify(regions) }),
+      subtitleExtractionMode: readsScreen ? 'screen' : 'audio',
+      ...(readsScreen && regions.length && { regions: JSON.stringify(regions) }),
     }
     if (taskType === SUBTITLE_TRANSLATION) return task
     const dubbing = { ...task, needLipSync: Number(this.lipSync), burnSubtitle: Number(this.burnSubtitle) }
