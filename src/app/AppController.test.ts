@@ -136,6 +136,16 @@ test('the next person finds no choice of the last one that changes a price or a 
   expect(shown()).toEqual(first)
 })
 
+test('what earlier work has left set is named before it is paid for again', async () => {
+  const { app } = await signedInApp()
+  Object.assign(app.models.taskForm, { lipSync: true, burnSubtitle: false })
+  await app.tools.openTool(toolOf('translate'))
+  expect(app.page.submission?.().tool).toBe('视频翻译 · 口型同步 · 字幕不烧进成片')
+  app.models.speech.language = 'ja'
+  await app.tools.openTool(toolOf('tts'))
+  expect(app.page.submission?.().tool).toBe('文本转语音 · 日语')
+})
+
 test('a changed option needs a new price, and the newest price wins', async () => {
   const { app, phone, state } = await pricedErase()
   const { request } = phone

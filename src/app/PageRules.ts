@@ -17,7 +17,7 @@ interface Poll {
 
 /** A page's paid task, as the submit dock and the confirmation show it. */
 export interface Submission {
-  /** The name of the tool, and of what the task is made of. */
+  /** The tool with those of its options that may be out of sight, and what the task is made of, as texts. */
   tool: string
   subject: string
   /** Absent without a quote. */

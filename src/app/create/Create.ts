@@ -62,7 +62,7 @@ export class Create extends Feature {
       const videos =
         count > 1 ? message('common.projectEntry.pickedTitle', { count }) : models.flow.video?.name
       return {
-        tool: t(models.taskForm.tool),
+        tool: [models.taskForm.tool, ...models.taskForm.optionKeys].map(t).join(' · '),
         subject: videos ?? '',
         // An order that another tab has left open takes the place of the videos.
         credits: models.flow.video && state.quote?.cost,

@@ -1,3 +1,4 @@
+import { speechLanguageName } from '@/services/speech/speechLanguages'
 import { voiceDisplayName } from '@/services/speech/voiceLabels'
 import { TOOL_CATALOG } from '@/session/catalog'
 import type { VoiceRecord, WorkRecord } from '@/session/records'
@@ -49,11 +50,11 @@ export class SpeechTool extends Feature {
 
     submission: () => {
       const { models, state, t } = this.app
-      const { choices, quote, quoting, ready, text, voice } = models.speech
+      const { choices, language, quote, quoting, ready, text, voice } = models.speech
       const needsVoice = !voice && !choices.waiting
       const missing = text.trim() ? needsVoice && 'chooseVoicePrompt' : 'speechInputFirst'
       return {
-        tool: t(TOOL.key),
+        tool: `${t(TOOL.key)} · ${speechLanguageName(language, state.locale)}`,
         subject: voiceDisplayName(voice, state.locale),
         credits: quote?.credits,
         pricing: quoting || choices.waiting,

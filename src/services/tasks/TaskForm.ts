@@ -108,6 +108,17 @@ export class TaskForm extends Model {
     return this.tool === 'translate' && this.translationMode === 'dub-single'
   }
 
+  /** The text keys of what a translation adds or leaves out, which may still be set for an earlier video, out of sight. */
+  get optionKeys() {
+    if (this.tool !== 'translate') return []
+    const dubs = this.translationMode !== 'subtitle'
+    return [
+      this.removeSubtitle && 'erase',
+      dubs && this.lipSync && 'lip',
+      dubs && !this.burnSubtitle && 'subtitleNotBurned',
+    ].filter((key) => key !== false)
+  }
+
   /** The group that holds the roles, while there is one. */
   get group() {
     return this.groups().find(({ id }) => id === this.projectId)
