@@ -42,16 +42,24 @@ export class Sources extends Feature {
   }
 
   /** Refuses a medium that breaks the constraint, with the reason in the user's words. */
-  check = (media: MediaInfo, constraint = this.videoConstraint) => {
+  check = (media: MediaInfo, constraint = this.videoConstraint, subject = '') => {
     const rejection = mediaRejection(media, constraint)
-    if (rejection) throw new Error(this.app.message(rejection.key, rejection.params))
+    if (rejection) throw new Error(subject + this.app.message(rejection.key, rejection.params))
+  }
+
+  /** Of several videos, the one that the task can't take is named. */
+  #checkAssets(assets: AssetRecord[]) {
+    for (const asset of assets) {
+      const subject = assets.length > 1 ? `${asset.name}: ` : ''
+      this.check(mediaInfoFromAsset(asset), this.videoConstraint, subject)
+    }
   }
 
   /** Refuses what was chosen when the task can't take it. */
   checkVideos() {
     const { batch, flow, taskForm } = this.app.models
     batch.checkCount(Math.max(1, batch.assets.length), taskForm.taskType)
-    for (const asset of batch.assets) this.check(mediaInfoFromAsset(asset))
+    this.#checkAssets(batch.assets)
     if (!batch.assets.length && flow.video) this.check(flow.video)
   }
 
@@ -83,18 +91,30 @@ export class Sources extends Feature {
       await quotes.estimate()
     }, 'imported')
 
-  /** Takes library videos as the sources, which may have to wait for the limits that they must meet. */
+  /**
+   * Takes library videos as the sources, which may have to wait for the limits that they must meet. When they are refused,
+   * those before them stay.
+   */
   selectVideoAssets = (assets: AssetRecord[]) =>
     this.app.runner.runAction(async () => {
-      const { batch, taskForm } = this.app.models
+      const { models, quotes, state } = this.app
+      const { batch, flow, taskForm } = models
       if (this.locked) throw new Error('SUBMIT_UNKNOWN')
-      if (!batch.videoLimits) {
-        void this.startOver()
-        const known = await taskForm.choices.fetch('videos', () => batch.loadLimits().then(() => true))
-        if (!known) return
+      try {
+        if (!batch.videoLimits) {
+          // Meanwhile, those before can't be paid.
+          quotes.resetQuote()
+          const known = await taskForm.choices.fetch('videos', () => batch.loadLimits().then(() => true))
+          if (!known) return
+        }
+        // Such as with a portrait that was chosen meanwhile.
+        if (flow.busy) throw new Error('BUSY')
+        this.#checkAssets(assets)
+        batch.setAssets(assets, taskForm.taskType)
+      } catch (error) {
+        if (!state.quote) void quotes.estimate()
+        throw error
       }
-      for (const asset of assets) this.check(mediaInfoFromAsset(asset))
-      batch.setAssets(assets, taskForm.taskType)
       await this.startOver(assets)
     })
 
@@ -207,7 +227,7 @@ export class Sources extends Feature {
     const { batch, taskForm } = models
     taskForm.choices.drop('videos')
     taskForm.forgetVideos()
-    state.sourcePreviewOpen = false
+    state.sourcePreviewOpen = state.regionOpen = false
     batch.assets = assets
     return quotes.estimate()
   }

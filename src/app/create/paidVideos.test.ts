@@ -233,6 +233,19 @@ test('a voice that is deleted right after a reload leaves the rest of the form',
   expect([models.flow.video?.name, models.batch.assets.length]).toEqual(['0.mp4', 3])
 })
 
+test('a video that is refused right after a reload is named, and leaves those that were chosen before', async () => {
+  const user = await signedInApp()
+  await WAYS.batch(user)
+  const { models, state, tools } = await reloadedApp(user.phone)
+  const videos = [12, 3].map((seconds) =>
+    user.service.addAsset(PHONE_NUMBER, { name: `${seconds}.mp4`, seconds }),
+  )
+  await tools.useAssets(videos, toolOf('translate'))
+  expect(state.notice).toBe('3.mp4: 短于 5 秒')
+  await expect.poll(() => state.quote?.cost).toBeGreaterThan(0)
+  expect(models.batch.assets).toHaveLength(3)
+})
+
 test('a video that is chosen while a deleted one is looked up stays', async () => {
   const user = await signedInApp()
   const [chosen, deleted] = await importVideos(user, 2)
