@@ -51,6 +51,8 @@ export function assetRoutes(sandbox: Sandbox) {
     const assets = body.ids('assetIds').map((id) => sandbox.library.asset(user, id))
     const { id } = sandbox.library.group(user, body.id('targetProjectId'))
     for (const asset of assets) asset.groupId = id
+    // Their works go with them.
+    for (const task of sandbox.tasks.of(user)) if (assets.includes(task.plan.asset!)) task.groupId = id
     return ok(context)
   })
 
