@@ -171,6 +171,10 @@ test.each(['lose-reply', 'never-arrives'] as const)(
 
     const { canvas: resumed, library } = (await reloadedApp(user.phone)).models
     await resumed.resumeDraft()
+    // Its canvas may have been run from the list, with another node of that key.
+    const added = resumed.addResource('image')!
+    expect(added).not.toBe('res1')
+    resumed.removeNode(added)
     setParam(resumed, 'motion', { prompt: 'second' })
     expect(await resumed.save()).toBe(true)
     expect(resumed.canvas!.graphJson).toContain('second')
@@ -336,6 +340,21 @@ test('a step is made from the picture that is shown, not from the latest one', a
 
   canvas.bindAssets('productImage', [service.addAsset(PHONE_NUMBER, { name: 'other.jpg' })])
   await expect(canvas.preparePartial('heroVisual', 'NODE_ONLY', true)).rejects.toThrow('inputChanged')
+})
+
+test('a new step has no result of a deleted one', async () => {
+  const { user, canvas } = await withTemplate('storyboard')
+  const replacePicture = (key: string) => {
+    canvas.removeNode(key)
+    const added = canvas.addCapability('image.generate')!
+    setParam(canvas, added, { prompt: 'ink' })
+    canvas.connect(added, 'motion', 'referenceImage')
+    return added
+  }
+  const made = replacePicture('concepts')
+  await run(canvas, user)
+  replacePicture(made)
+  await expect(canvas.preparePartial('motion', 'NODE_ONLY')).rejects.toMatchObject({ code: 18004 })
 })
 
 test('a run that is refused for a deleted voice or asset names its node', async () => {

@@ -131,6 +131,11 @@ export class CanvasModel extends Model {
     return this.canvas ? String(this.canvas.id) : ''
   }
 
+  /** The service may hold it, with runs: also after a first save that got no reply. */
+  get mayBeSaved() {
+    return Boolean(this.canvas || this.#saving.sent)
+  }
+
   get catalogByKey() {
     return this.#catalogByKey.value
   }

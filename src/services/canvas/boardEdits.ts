@@ -2,6 +2,7 @@ import { deepCopy } from '@/session/jsonValues'
 import type { AssetKind, AssetRecord } from '@/session/records'
 import { boundAssetIds, DEFAULT_OUTPUT_PORT, edgeId, nextKey } from './boardGraph'
 import { placeNewNode } from './boardLayout'
+import type { CanvasModel } from './CanvasModel'
 import type { Board, BoardNodeData, CatalogByKey, NodeParams, NodeResource } from './canvasRecords'
 import { checkConnection, nodeInputPorts } from './connections'
 import { normalizeNodeParams } from './nodeParams'
@@ -12,19 +13,20 @@ export const RESOURCE_TYPES: AssetKind[] = ['image', 'video', 'audio']
 
 const dataOf = ({ nodes }: Board, key: string) => nodes.find(({ id }) => id === key)?.data
 
-function addNode({ nodes }: Board, prefix: string, data: BoardNodeData) {
-  const id = nextKey(new Set(nodes.map((node) => node.id)), prefix)
+function addNode({ mayBeSaved, nodes }: CanvasModel, prefix: string, data: BoardNodeData) {
+  // The results of a deleted node are still known by its key, so a saved canvas never gives one out again.
+  const id = nextKey(new Set(nodes.map((node) => node.id)), prefix, mayBeSaved ? Date.now() : 1)
   nodes.push({ id, type: 'wembix', position: placeNewNode(nodes), dimensions: null, data })
   return id
 }
 
-export function addResource(board: Board, type: AssetKind) {
+export function addResource(canvas: CanvasModel, type: AssetKind) {
   const resource: NodeResource = { type, bindingMode: 'runtime', batchMode: 'single' }
-  return addNode(board, 'res', { kind: 'resource', params: {}, resource, runtimeAssetIds: [] })
+  return addNode(canvas, 'res', { kind: 'resource', params: {}, resource, runtimeAssetIds: [] })
 }
 
 export function addCapability(
-  board: Board,
+  canvas: CanvasModel,
   catalog: CatalogByKey,
   capability: string,
   wantedIntent?: string,
@@ -33,7 +35,7 @@ export function addCapability(
   if (!entry) throw new Error('canvas.validate.unavailableCapability')
   const intent = wantedIntent ?? entry.intents?.[0]?.key
   const params = normalizeNodeParams(capability, intent)
-  return addNode(board, 'step', { kind: 'capability', capability, intent, params })
+  return addNode(canvas, 'step', { kind: 'capability', capability, intent, params })
 }
 
 export function removeNode(board: Board, key: string) {

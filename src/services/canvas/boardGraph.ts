@@ -7,8 +7,8 @@ export function edgeId(source: string, target: string, sourcePort?: string, targ
   return `e_${source}_${sourcePort || DEFAULT_OUTPUT_PORT}__${target}_${targetPort || 'source'}`
 }
 
-export function nextKey(used: ReadonlySet<string>, prefix: string) {
-  let number = 1
+export function nextKey(used: ReadonlySet<string>, prefix: string, first: number) {
+  let number = first
   while (used.has(`${prefix}${number}`)) number++
   return `${prefix}${number}`
 }

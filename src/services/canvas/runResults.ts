@@ -87,7 +87,7 @@ export function editableNodeData(data: BoardNodeData): BoardNodeData {
   return { kind, capability, intent, labelKey, params, resource, runtimeAssetIds, resourceAssets }
 }
 
-/** The result of a node. The key of a deleted step is given out again, perhaps to another kind of step. */
+/** The result of a node. On an older canvas the key of a deleted step may belong to another kind of step. */
 export const resultFor = <Result extends CanvasRunNode>({ id, data }: BoardNode, results: Result[] = []) =>
   results.find(({ nodeKey, capability }) => nodeKey === id && (!capability || capability === data.capability))
 
