@@ -357,6 +357,27 @@ test('a new step has no result of a deleted one', async () => {
   await expect(canvas.preparePartial('motion', 'NODE_ONLY')).rejects.toMatchObject({ code: 18004 })
 })
 
+test('an item of a long batch is picked and made again where it is', async () => {
+  const { user, service, canvas } = await withTemplate('productPitch')
+  const names = Array.from({ length: 22 }, (_, index) => `${index + 1}.jpg`)
+  const assets = names.map((name) => service.addAsset(PHONE_NUMBER, { name }))
+  canvas.bindAssets('productImage', assets)
+  setParam(canvas, 'heroVisual', { imageCount: 2 })
+  // The same picture in every item.
+  const [picture, step] = [canvas.addResource('image')!, canvas.addCapability('image.generate')!]
+  setParam(canvas, step, { prompt: 'ink' })
+  canvas.bindAssets(picture, assets.slice(-1))
+  canvas.connect(picture, step, 'referenceImage')
+  await run(canvas, user)
+  await canvas.loadRun(canvas.run!.id, 2)
+  canvas.selectItem(1)
+  await canvas.selectImages(nodeOf(canvas, 'heroVisual').id, [1])
+  expect([canvas.runPage, canvas.currentItem!.assetName]).toEqual([2, '22.jpg'])
+
+  await run(canvas, user, canvas.preparePartial('heroVisual', 'NODE_ONLY', true))
+  expect(canvas.run!.items!.map(({ assetName }) => assetName)).toEqual(['22.jpg'])
+})
+
 test('a run that is refused for a deleted voice or asset names its node', async () => {
   const { user, canvas } = await withTemplate('videoLocalization')
   setParam(canvas, 'translate', { timbre: '404' })

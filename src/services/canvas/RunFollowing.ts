@@ -144,13 +144,13 @@ export class RunFollowing {
   /** Changes the shown run and reads it again, also after a failure: the service may have done it all the same. */
   async act(path: string, body?: object, afterwards?: () => Promise<void>) {
     const { model } = this
-    const { run, busy } = model
+    const { run, runPage, busy } = model
     if (busy || !run) return
     await model.whileBusy(async (current) => {
       try {
         await model.library.api(path, 'POST', body)
       } finally {
-        if (current()) await this.#unasked(() => this.load(run.id))
+        if (current()) await this.#unasked(() => this.load(run.id, runPage))
       }
       if (current()) await afterwards?.()
     })

@@ -77,20 +77,23 @@ export function partialRunRequest(
   const base = isShown ? currentItem : undefined
   const feeders = feedersOf(canvas, startNodeKey, mode)
   const resources = resourcesAmong(feeders)
+  const input = fromRun && base?.primaryAssetId
   for (const { id, data } of resources) {
     const count = boundAssetIds(data).length
     if (!count) throw new NodeFault('canvas.resource.needBinding', id)
-    if (count > 1) throw new NodeFault('canvas.partial.singleAssetOnly', id)
+    // Of several assets, an opened item tells which one is meant.
+    if (count > 1 && !input) throw new NodeFault('canvas.partial.singleAssetOnly', id)
   }
-  const input = fromRun && base?.primaryAssetId
   if (input && !canvas.nodes.some(({ data }) => boundAssetIds(data).includes(Number(input))))
     throw new Error('canvas.partial.inputChanged')
   const continuedItem = () => (base ? itemOfRun(canvas, base) : singleAssetItem(canvas))
-  const followsSteps = feeders.some(({ data }) => data.kind === 'capability')
+  const dependsOnItem = feeders.some(
+    ({ data }) => data.kind === 'capability' || boundAssetIds(data).length > 1,
+  )
   return {
     startNodeKey,
     mode,
-    item: followsSteps ? continuedItem() : { inputAssetIds: firstAssets(resources) },
+    item: dependsOnItem ? continuedItem() : { inputAssetIds: firstAssets(resources) },
     ...(base && { baseRunId: run?.id, baseItemKey: base.itemKey }),
   }
 }
@@ -115,8 +118,10 @@ function feedersOf(board: Board, start: string, mode: PartialMode) {
 
 function itemOfRun(canvas: CanvasModel, { primaryAssetId }: CanvasRunItem) {
   const items = launchItems(canvas)
-  const same = items.find(({ inputAssetIds }) =>
-    Object.values(inputAssetIds).map(String).includes(String(primaryAssetId)),
+  // Another node may hold the same asset in every item.
+  const batch = canvas.nodes.find(({ data }) => data.resource?.batchMode === 'primary')
+  const same = items.find(
+    ({ inputAssetIds }) => String(inputAssetIds[batch?.id ?? '']) === String(primaryAssetId),
   )
   if (!same && items.length !== 1) throw new Error('canvas.partial.inputChanged')
   return same ?? items[0]!
