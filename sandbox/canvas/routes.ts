@@ -1,4 +1,5 @@
 import { Hono } from 'hono'
+import { everyField } from '../everyField.ts'
 import { Input } from '../Input.ts'
 import { Refusal } from '../refusals.ts'
 import {
@@ -74,7 +75,7 @@ export function canvasRoutes(sandbox: Sandbox) {
 
   routes.get('/:id', (context) => {
     const { id, name, graphJson, version } = canvasOf(context)
-    return ok(context, { id, name, graphJson, version })
+    return ok(context, { id, name, graphJson: JSON.stringify(JSON.parse(graphJson), everyField), version })
   })
 
   routes.put('/:id', async (context) => {

@@ -35,7 +35,7 @@ import type {
 } from './canvasRecords'
 import { CanvasSaving, holdsSent } from './CanvasSaving'
 import { allowsMultiInput } from './connections'
-import { graphSignature, savedSignature } from './graphSignature'
+import { graphSignature, savedSignature, sortedJson } from './graphSignature'
 import { launchItems } from './launchRequests'
 import { loadGraph } from './nodeParams'
 import { RunFollowing, wholeMaterials } from './RunFollowing'
@@ -102,7 +102,7 @@ export class CanvasModel extends Model {
   readonly #following = new RunFollowing(this)
   readonly #catalogByKey = computed(() => new Map(this.catalog.map((entry) => [entry.capability, entry])))
   readonly #graph = computed(() => boardToGraph(this.nodes, this.edges, this.schemaVersion))
-  readonly #content = computed(() => JSON.stringify({ name: this.name, graph: this.graph }))
+  readonly #content = computed(() => sortedJson({ name: this.name, graph: this.graph }))
   readonly #runSignature = computed(() => savedSignature(this.run?.graphJson))
   readonly #historical = computed(
     () => Boolean(this.run) && this.#runSignature.value !== graphSignature(this.graph),

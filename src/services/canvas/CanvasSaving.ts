@@ -1,13 +1,16 @@
 import { isRefusal } from '@/session/isRefusal'
+import { parseJsonObject } from '@/session/jsonValues'
 import { messageOf } from '@/session/messageOf'
 import type { CanvasModel } from './CanvasModel'
 import type { CanvasRecord, CanvasSummary, RecordId, SentCanvas } from './canvasRecords'
+import { sortedJson } from './graphSignature'
 import { NodeFault } from './NodeFault'
 import { validateGraph } from './validateGraph'
 
 /** The stored canvas is the one that this device sent. */
 export const holdsSent = (record: CanvasRecord, sent?: SentCanvas) =>
-  record.name === sent?.name && record.graphJson === sent.graphJson
+  record.name === sent?.name &&
+  sortedJson(parseJsonObject(record.graphJson)) === sortedJson(parseJsonObject(sent.graphJson))
 
 /** Brings the open canvas to the service, always on the version that was last loaded. */
 export class CanvasSaving {

@@ -28,7 +28,7 @@ export function graphSignature(graph: CanvasGraph) {
       toPort: toPort ?? '',
     }))
     .toSorted((a, b) => JSON.stringify(a).localeCompare(JSON.stringify(b)))
-  return JSON.stringify(sortKeysDeep({ nodes, edges }))
+  return sortedJson({ nodes, edges })
 }
 
 /** The signature that a saved text has once it is on the board; none for a text that holds no graph. */
@@ -40,13 +40,16 @@ export function savedSignature(graphJson?: string | null) {
 }
 
 function signatureParams(params?: NodeParams) {
-  const counted = Object.entries(params ?? {}).filter(([key, value]) => key !== 'name' && value !== undefined)
+  const counted = Object.entries(params ?? {}).filter(([key, value]) => key !== 'name' && value != null)
   return counted.length ? Object.fromEntries(counted) : undefined
 }
 
+/** Equal for the same content: the service may order the members anew, and write null for what isn't there. */
+export const sortedJson = (value: unknown) => JSON.stringify(sortKeysDeep(value))
+
 function sortKeysDeep(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(sortKeysDeep)
-  if (!value || typeof value !== 'object') return value
+  if (!value || typeof value !== 'object') return value ?? undefined
   const entries = Object.entries(value).toSorted(([a], [b]) => (a < b ? -1 : 1))
   return Object.fromEntries(entries.map(([key, member]) => [key, sortKeysDeep(member)]))
 }
