@@ -238,7 +238,8 @@ export class CanvasModel extends Model {
   async #showRun(runId: RecordId | undefined, current: () => boolean) {
     if (runId) await this.loadRun(runId)
     if (!current() || goesOn(this.run?.status)) return
-    const [newest] = this.runs
+    // The service may list them in any order.
+    const [newest] = this.runs.toSorted((a, b) => Number(b.id) - Number(a.id))
     if (newest && goesOn(newest.status)) {
       // Also while it can't be read it is known to go on, or it would be paid again.
       const { graphJson, version } = this.canvas!
