@@ -16,7 +16,11 @@ function bind(assets: AssetRecord[] | undefined) {
 sweepChoices({
   name: 'a step of a canvas',
   async prepare(app, user) {
-    screen = new CanvasScreen(await fromTemplate(app, user, 'videoLocalization'), () => 'en-US')
+    screen = new CanvasScreen(
+      await fromTemplate(app, user, 'videoLocalization'),
+      () => 'en-US',
+      async () => true,
+    )
   },
   places: {
     resource: [

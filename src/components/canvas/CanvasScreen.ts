@@ -42,6 +42,8 @@ export class CanvasScreen extends Model {
   constructor(
     readonly canvas: CanvasModel,
     private readonly localeOf: () => Locale,
+    /** Asks before a new canvas takes the place of the one that was never saved. */
+    readonly mayReplaceDraft: () => Promise<boolean>,
   ) {
     super()
   }

@@ -139,6 +139,24 @@ test('a draft of another version is never saved over the service’s canvas', as
   expect([canvas.draftConflict, canvas.name, canvas.dirty]).toEqual([false, 'elsewhere', false])
 })
 
+test('edits of a canvas that was saved elsewhere go on as a canvas of their own, in one tab', async () => {
+  const { user, canvas } = await withTemplate('dramaRestyle')
+  await canvas.save()
+  setParam(canvas, 'restyledShot', { prompt: 'mine' })
+  const items = canvas.launchItems()
+  const elsewhere = { ...canvas.canvas, name: 'elsewhere' }
+  await user.app.models.library.api(`/canvas/${canvas.id}`, 'PUT', elsewhere)
+  await canvas.open(canvas.id)
+  const other = await reopened(user, canvas.id)
+
+  await other.restoreDraft()
+  expect([other.name, other.launchItems()]).toEqual(['dramaRestyle', items])
+  expect(await other.save()).toBe(true)
+  expect(other.canvas!.graphJson).toContain('mine')
+  await canvas.restoreDraft()
+  expect([canvas.draftConflict, canvas.name, canvas.dirty]).toEqual([false, 'elsewhere', false])
+})
+
 test.each([
   ['the first reload', 0, 'GET'],
   ['a later reload', 1, 'GET'],

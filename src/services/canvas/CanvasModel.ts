@@ -282,6 +282,17 @@ export class CanvasModel extends Model {
     await this.#nameAssets()
   }
 
+  /** A draft that was made on another version goes on as a canvas of its own, so that neither writes over the other. */
+  async restoreDraft() {
+    if (!this.draftConflict || !this.canStartAnother) return
+    const draft = this.drafts.draft(this.id)
+    // Another tab may have taken it up or discarded it.
+    if (!draft) return this.open(this.id)
+    this.drafts.storeDraft('', { ...draft, sent: undefined })
+    this.drafts.removeDraft(this.id)
+    await this.resumeDraft()
+  }
+
   async discardDraft() {
     if (this.busy || this.pending || !this.id) return
     this.drafts.removeDraft(this.id)
