@@ -18,6 +18,7 @@ const MESSAGE_KEYS: Record<string, string> = {
   INVALID_NAME: 'canvas.editor.needName',
   REFERENCE_LIMIT: 'canvas.param.referenceLimits',
   VIDEO_PREVIEW_UNAVAILABLE: 'canvas.run.regionPreviewUnavailable',
+  'canvas.connect.needPort': 'canvas.editor.noPorts',
   'canvas.run.unestimated': 'canvas.run.quoteUnestimated',
 }
 const FLAT_KEYS: Record<string, string> = {
