@@ -10,8 +10,13 @@ const ENTITIES: Record<string, string> = {
 const WEB_ADDRESS = /^https?:\/\//i
 /** Endless blanks take the converter seconds. */
 const LONG_BLANKS = /[ \t]{200,}/g
+/** Those of a size or a price, as in 1080*1920 and 12积分/秒*15秒, and those that hide something, as in 138****5678. */
+const PLAIN_ASTERISKS =
+  /\*(?=\d)(?<=\d(?: ?(?:[a-z/]+|[\p{L}/]{1,4}))?\*)|(?<=[\w-])\*{3,4}(?=[\w@])|\*{4}(?=\d{4})|\*{5,}/gu
 /** Asterisks before a blank or a sign between words begin nothing; after a blank or an opening bracket they end nothing. */
-const BOLD = /^\*\*+(?![,.;:!?]?\s|[,，、。；：！？/\p{Pe}\p{Pf}])(?:\*?[^*])*\*?[^\s*\p{Ps}\p{Pi}]\*\*+/u
+const BOLD = /^\*\*+(?![,.;:!?]?\s|[*,，、。；：！？/\p{Pe}\p{Pf}])(?:\*?[^*])*\*?[^\s*\p{Ps}\p{Pi}]\*\*+/u
+/** A paragraph with more asterisks and underscores marks nothing; they could take the converter minutes. */
+const MOST_MARKS = 4000
 /** Letters of any language and what stands between names, but no Chinese punctuation. */
 const BARE_ADDRESS = /^(?:http|www)[!-;=-~·–\p{L}\p{M}\p{N}]*/iu
 
@@ -22,8 +27,12 @@ const markdownRenderer = new Marked({
   gfm: true,
   breaks: true,
   async: false,
-  // A size such as 1080*1920 marks nothing.
-  hooks: { emStrongMask: (text) => text.replace(/(\d)\*(?=\d)/g, '$1+') },
+  hooks: {
+    emStrongMask(text) {
+      const plain = text.split(/[*_]/).length > MOST_MARKS ? /[*_]/g : PLAIN_ASTERISKS
+      return text.replace(plain, (row) => '+'.repeat(row.length))
+    },
+  },
   tokenizer: {
     // Dashes below a text part it from the next, or begin a list that is still being written. Only "===" makes it a heading.
     lheading(source) {
@@ -38,7 +47,6 @@ const markdownRenderer = new Marked({
     // Chinese sets no blanks around bold words and addresses, so the converter gets to see each of them alone.
     emStrong(source, masked) {
       const rest = masked.slice(-source.length)
-      // The asterisk of a size.
       if (rest[0] !== source[0]) return undefined
       const [pair = ''] = BOLD.exec(rest) ?? []
       return Tokenizer.prototype.emStrong.call(this, source.slice(0, pair.length), pair) ?? false
