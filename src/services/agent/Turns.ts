@@ -8,7 +8,7 @@ import { applyEvent } from './applyEvent'
 
 type TurnKind = 'messages' | 'confirm' | 'confirm-plan' | 'rerun-step'
 
-export const MAX_MESSAGE = 8000
+const MAX_MESSAGE = 8000
 const PAINT_MS = 32
 /** A turn that ends without one of these was interrupted. */
 const ENDINGS = ['done', 'task_submitted', 'plan_launched', 'plan_rerun_launched', 'error']
