@@ -255,6 +255,23 @@ test('a message that never arrived comes back into the composer, and stays with 
   agent.pause()
 })
 
+test.each([
+  ['never-arrives', '在吗'],
+  ['lose-reply', ''],
+] as const)(
+  'a message into a history that could not be read, and %s, leaves the draft %j',
+  async (effect, draft) => {
+    const user = await signedInApp()
+    const agent = await ask(user, '你好')
+    user.service.fault({ method: '*', path: '*/messages', effect, times: 2 })
+    await agent.select(agent.activeId)
+    await ask(user, '在吗')
+    await agent.refresh()
+    expect(agent.draft).toBe(draft)
+    agent.pause()
+  },
+)
+
 test('a message that arrived stays out of the composer, also after one that was refused', async () => {
   const user = await signedInApp()
   const agent = await openChat(user.app)

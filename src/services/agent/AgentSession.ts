@@ -38,6 +38,8 @@ export class AgentSession extends Model {
   attachments: AgentAttachment[] = []
   /** The history is being read. */
   loading = false
+  /** The history has not been read since the conversation was opened. */
+  unread = false
   /** The lists that are being read. */
   readonly listsLoading = new Set<AgentList>()
   uploading = false
@@ -152,6 +154,7 @@ export class AgentSession extends Model {
     Object.assign(this, { activeId: conversationId, items: [], ...unsent, error: '', actionError: '' })
     Object.assign(this, {
       loading: false,
+      unread: conversationId !== '',
       uploading: false,
       needsRefresh: false,
       answerDue: false,
@@ -187,7 +190,7 @@ export class AgentSession extends Model {
       const cutAt = this.turns.cutAt.get(this.activeId) ?? 0
       this.answerDue = unanswered && Date.now() - cutAt < ANSWER_MS
       Object.assign(this, { subtotal: usage.conversationSubtotal, balance: usage.balanceCredits })
-      Object.assign(this, { needsRefresh: false, error: '', actionError: '' })
+      Object.assign(this, { unread: false, needsRefresh: false, error: '', actionError: '' })
       this.revision++
       this.turns.giveBackLost()
       await this.outcomes.syncResults()

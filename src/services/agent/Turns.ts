@@ -22,8 +22,11 @@ export class Turns {
   #assistant: AgentItem | undefined
   #unpainted = { token: '', thinking: '' }
   #paintTimer: ReturnType<typeof setTimeout> | undefined
-  /** By conversation, the last message and how many the user had sent before, until it is known whether it arrived. */
-  readonly #sent = new Map<string, { message: AgentItem; earlier: number }>()
+  /**
+   * By conversation, the last message and how many the user had sent before, until it is known whether it arrived. Without
+   * a history nobody can count them.
+   */
+  readonly #sent = new Map<string, { message: AgentItem; earlier?: number }>()
 
   constructor(private readonly agent: AgentSession) {}
 
@@ -49,7 +52,7 @@ export class Turns {
       }
       const message = makeItem('user', { text, attachments })
       const { activeId } = agent
-      this.#sent.set(activeId, { message, earlier: userMessages(agent) })
+      this.#sent.set(activeId, { message, earlier: agent.unread ? undefined : userMessages(agent).length })
       agent.items.push(message)
       agent.draft = ''
       agent.attachments = []
@@ -151,8 +154,10 @@ export class Turns {
     const { agent } = this
     const sent = this.#sent.get(agent.activeId)
     this.#sent.delete(agent.activeId)
-    if (!sent || userMessages(agent) > sent.earlier) return
+    if (!sent) return
     const { text, attachments } = sent.message
+    const arrived = userMessages(agent)
+    if (sent.earlier === undefined ? arrived.at(-1)?.text === text : arrived.length > sent.earlier) return
     agent.draft = [text, agent.draft].filter(Boolean).join('\n')
     for (const attachment of attachments) agent.attach(attachment)
   }
@@ -173,5 +178,5 @@ export class Turns {
 }
 
 function userMessages({ items }: AgentSession) {
-  return items.filter(({ kind }) => kind === 'user').length
+  return items.filter(({ kind }) => kind === 'user')
 }
