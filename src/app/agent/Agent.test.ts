@@ -283,6 +283,17 @@ test('a message that arrived stays out of the composer, also after one that was 
   agent.pause()
 })
 
+test('a message takes ten files, and the next one is refused in words', async () => {
+  const user = await signedInApp()
+  const agent = await openChat(user.app)
+  user.phone.pick({ name: 'a.mp4' }, { name: 'b.mp4' })
+  await user.app.agent.chooseAgentMedia('video')
+  for (let assetId = 1; assetId < 10; assetId++) agent.attach({ assetId, name: 'c.mp4' })
+  await user.app.agent.uploadAgentMedia()
+  expect([agent.attachments.length, agent.actionError]).toEqual([10, 'ATTACHMENT_LIMIT'])
+  agent.pause()
+})
+
 test('a proposed redo that one tab has started is not offered in another', async () => {
   const user = await signedInApp()
   await finishedPlan(user)

@@ -21,15 +21,18 @@ export class Agent extends Feature {
     if (!this.app.requireSignIn() || agent.busy || agent.uploading) return
     // What was uploaded beside a file that failed has joined its message.
     agentMedia.removeDone()
-    if (agent.attachments.length >= MAX_ATTACHMENTS) agent.actionError = this.app.t('selectionLimit')
+    if (agent.attachments.length >= MAX_ATTACHMENTS) agent.actionError = 'ATTACHMENT_LIMIT'
     else this.state.agentImportOpen = true
   }
 
   chooseAgentMedia = (kind: PickKind, album = false) =>
     this.app.runner.runAction(async () => {
       const { agent, agentMedia } = this.app.models
+      agentMedia.removeDone()
       const room = MAX_ATTACHMENTS - agent.attachments.length - agentMedia.files.length
-      await agentMedia.choose(kind, Math.max(1, room), album)
+      // One more would be uploaded, and then missing from the message.
+      if (room < 1) return this.app.say('selectionLimit')
+      await agentMedia.choose(kind, room, album)
       for (const file of agentMedia.files) file.projectId = undefined
     })
 

@@ -232,9 +232,9 @@ export class AgentSession extends Model {
 
   attach({ assetId, name }: AgentAttachment) {
     const usable = isId(assetId) && name !== ''
-    const full = this.attachments.length >= MAX_ATTACHMENTS
-    if (this.busy || !usable || full || this.attachments.some((held) => held.assetId === assetId)) return
-    this.attachments.push({ assetId, name })
+    if (this.busy || !usable || this.attachments.some((held) => held.assetId === assetId)) return
+    if (this.attachments.length < MAX_ATTACHMENTS) this.attachments.push({ assetId, name })
+    else this.actionError = 'ATTACHMENT_LIMIT'
   }
 
   removeAttachment(assetId: number) {
