@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { reloadedApp, signedInApp } from '@/testing/testApp'
+import { PHONE_NUMBER, reloadedApp, signedInApp } from '@/testing/testApp'
 
-test('a guest keeps one id for good, and never sees what the user of the same phone wrote', async () => {
-  const { app, phone } = await signedInApp()
+test('a guest keeps one id for good, takes a draft along into a sign-in, and never sees what a user wrote', async () => {
+  const { app, phone, service } = await signedInApp()
   const { support } = app.models
   await support.open()
   await support.send('my invoice')
@@ -11,6 +11,11 @@ test('a guest keeps one id for good, and never sees what the user of the same ph
   await support.open()
   expect([support.messages, support.draft]).toEqual([[], ''])
   await support.send('', support.faqs[0]!.id)
+  support.draft = 'one more thing'
+  Object.assign(app.models.flow, service.signIn(PHONE_NUMBER))
+  await support.open()
+  expect([support.messages[0]?.content, support.draft]).toEqual(['my invoice', 'one more thing'])
+  await app.navigation.logout()
   support.close()
 
   const later = (await reloadedApp(phone)).models.support

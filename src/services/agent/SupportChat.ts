@@ -30,7 +30,7 @@ export class SupportChat extends Model {
   /** The desk's stream has greeted and has not ended since. */
   connected = false
   error = ''
-  /** Outlives the screen, but not its owner. */
+  /** Outlives the screen and a sign-in, but not the session. */
   draft = ''
   guestId = ''
   groupQr = ''
@@ -41,7 +41,6 @@ export class SupportChat extends Model {
   readonly #latestStream = new Latest()
   readonly #latestSending = new Latest()
   #sendingPicture = false
-  #draftOwner = -1
   #sessionOwner = -1
   #guestSetup: Promise<string> | undefined
   #stream: TransferHandle | undefined
@@ -64,8 +63,6 @@ export class SupportChat extends Model {
 
   async open() {
     const { owner } = this.library.session()
-    if (owner !== this.#draftOwner) this.draft = ''
-    this.#draftOwner = owner
     this.close()
     const current = this.#latestOpening.follow()
     this.loading = true
