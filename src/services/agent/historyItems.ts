@@ -23,11 +23,7 @@ export function historyItems(rows: AgentMessage[]) {
 }
 
 function itemOf(row: AgentMessage) {
-  const item = makeItem(row.role, {
-    id: `history:${row.seq}`,
-    text: row.content ?? '',
-    taskId: idText(row.taskId),
-  })
+  const item = makeItem(row.role, { id: `history:${row.seq}`, text: row.content ?? '' })
   if (row.role === 'system' || (row.role === 'assistant' && !item.text.trim())) return undefined
   if (row.role === 'user') return { ...item, ...userMessage(item.text, row.toolArgs) }
   if (row.role !== 'tool') return item
@@ -55,7 +51,8 @@ function toolCard(row: AgentMessage): Partial<AgentItem> | undefined {
   const data = parseJsonObject(row.toolResult)
   const proposal = (actionId: string, consumed: AgentItemState) => {
     const open = row.proposalStatus === 'PENDING' && actionId ? 'pending' : 'expired'
-    return { actionId, data, state: row.proposalStatus === 'CONSUMED' ? consumed : open } as const
+    const state = row.proposalStatus === 'CONSUMED' ? consumed : open
+    return { taskId: idText(row.taskId), actionId, data, state }
   }
   switch (row.toolName) {
     case 'propose_task':
