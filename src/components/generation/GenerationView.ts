@@ -156,7 +156,7 @@ export class GenerationView extends Model {
   }
 
   async applyDemo({ promptKey, aspectRatio }: GenerationDemo) {
-    if (this.formLocked || !(await this.#mayReplacePrompt())) return
+    if (!(await this.#mayReplacePrompt('confirm')) || this.formLocked) return
     const { store } = this
     store.prompt = this.text(promptKey)
     if (store.ratios.includes(aspectRatio)) store.aspectRatio = aspectRatio
@@ -224,14 +224,14 @@ export class GenerationView extends Model {
   }
 
   /** A prompt that was typed and never sent stands nowhere else. A locked form is not replaced anyway. */
-  async #mayReplacePrompt() {
+  async #mayReplacePrompt(confirm = 'reuse') {
     const prompt = this.store.prompt.trim()
     const demos = GENERATION_DEMOS.map(({ promptKey }) => this.text(promptKey))
     const known = ['', ...demos, ...this.store.history.map((record) => record.prompt)]
     if (this.formLocked || known.includes(prompt)) return true
     return confirmQuestion({
       title: this.text('replacePrompt'),
-      confirm: this.text('reuse'),
+      confirm: this.text(confirm),
       cancel: this.text('cancel'),
     })
   }
