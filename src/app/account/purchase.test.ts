@@ -105,6 +105,16 @@ test('the old balance does not count as credited when the account cannot be read
   expect(purchase.credited).toBe(true)
 })
 
+test('a successful check takes back that the line was lost, but not that the payment was cancelled', async () => {
+  const lost = await buyer()
+  lost.service.fault({ method: 'POST', path: '/order/app/create', effect: 'lose-reply' })
+  await expect(lost.purchase.pay()).rejects.toThrow('request:fail')
+  const cancelled = await buyer(async () => 'cancel')
+  await cancelled.purchase.pay()
+  await Promise.all([lost.purchase.check(), cancelled.purchase.check()])
+  expect([lost.purchase.error, cancelled.purchase.error]).toEqual(['', 'PAYMENT_CANCELLED'])
+})
+
 test('a status from before the payment does not stand for it', async () => {
   const user = await buyer(async (pay) => {
     const { request } = user.phone

@@ -152,6 +152,12 @@ export class PurchaseStore extends Model {
     return this.#reading
   }
 
+  /** The user asks for the status. An answer shows that the line is back; any other word on the payment stands. */
+  async check() {
+    await this.refresh()
+    if (/^(request:fail|HTTP_5)/.test(this.error)) this.error = ''
+  }
+
   /** Closes the payment attempt. An order that turns out to be paid stays, for the user to see. */
   async cancel() {
     const { orderNo } = this.pending ?? {}
