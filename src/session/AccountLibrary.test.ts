@@ -10,3 +10,11 @@ test('a balance that was read earlier never takes the place of a newer one', asy
   await early
   expect(library.balance).toBe(2020)
 })
+
+test('a check-in whose reply was lost shows its credits', async () => {
+  const { service, run } = await signedInPhone()
+  const { library } = await run()
+  service.fault({ method: 'POST', path: '/user/checkin/do', effect: 'lose-reply' })
+  await expect(library.checkin()).rejects.toThrow('request:fail')
+  await expect.poll(() => library.balance).toBe(2020)
+})

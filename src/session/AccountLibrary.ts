@@ -138,6 +138,10 @@ export class AccountLibrary extends Model {
     try {
       await this.api('/user/checkin/do', 'POST')
       await this.account()
+    } catch (error) {
+      // This one or an earlier one may have arrived all the same.
+      void this.account().catch(() => {})
+      throw error
     } finally {
       this.checkinLoading = false
     }
