@@ -121,8 +121,10 @@ export class Navigation {
       await models.purchase.refresh()
       this.#stopRechecks()
       if (state.notice === t('sessionCheckFailed')) state.notice = ''
-      // Credits may have been bought on the website, or a new day has begun for the check-in.
-      if (!restored && models.flow.owner) void works.loadAccount()
+      // Another phone may have started work, credits may have been bought on the website, or a new day has begun.
+      if (!restored && models.flow.owner) {
+        void (state.page === 'home' ? works.loadHome() : works.loadAccount())
+      }
     } catch (error) {
       const { restored, token } = models.flow
       // The saved session was rejected with a status such as 401, which the guard doesn't see.

@@ -75,6 +75,14 @@ test('a work that ended while its list was out of sight has ended when the list 
   expect(listed()).toBe(1)
 })
 
+test('work that another phone has started is at home when the app is taken up again', async () => {
+  const { app, service } = await signedInApp()
+  app.navigation.hide()
+  service.fill(PHONE_NUMBER, { works: 1 })
+  await app.navigation.show()
+  await vi.waitFor(() => expect(app.models.library.works.total).toBe(1))
+})
+
 test('the way back shows the work that was left, though another was opened since', async () => {
   const { app, state, work } = await openedVideo()
   await app.works.openWorks()
