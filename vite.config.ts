@@ -23,6 +23,8 @@ export default defineConfig(({ mode }) => ({
   preview: { host: 'localhost', port: 4173 },
   build: {
     target: 'es2022',
+    // What the licences ask for beside their texts stands in public/licences/notices.txt.
+    license: { fileName: 'licences/packages.md' },
     chunkSizeWarningLimit: 700,
     // A style sheet that comes with a later screen would make the browser restyle the page that is in use.
     cssCodeSplit: false,
