@@ -138,9 +138,11 @@ test('the next person finds no choice of the last one that changes a price or a 
 
 test('what earlier work has left set is named before it is paid for again', async () => {
   const { app } = await signedInApp()
-  Object.assign(app.models.taskForm, { lipSync: true, burnSubtitle: false })
+  Object.assign(app.models.taskForm, { lipSync: true, burnSubtitle: false, faceMode: 'head' })
   await app.tools.openTool(toolOf('translate'))
   expect(app.page.submission?.().tool).toBe('视频翻译 · 口型同步 · 字幕不烧进成片')
+  await app.tools.openTool(toolOf('face'))
+  expect(app.page.submission?.().tool).toBe('换头')
   app.models.speech.language = 'ja'
   await app.tools.openTool(toolOf('tts'))
   expect(app.page.submission?.().tool).toBe('文本转语音 · 日语')

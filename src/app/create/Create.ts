@@ -58,16 +58,18 @@ export class Create extends Feature {
 
     submission: () => {
       const { message, models, quotes, state, t } = this.app
+      const { faceMode, isGenerated, optionKeys, taskType, tool } = models.taskForm
+      const name = isGenerated ? message(`modal.faceSwap.${faceMode}Mode`) : t(tool)
       const count = models.batch.assets.length
       const videos =
         count > 1 ? message('common.projectEntry.pickedTitle', { count }) : models.flow.video?.name
       return {
-        tool: [models.taskForm.tool, ...models.taskForm.optionKeys].map(t).join(' · '),
+        tool: [name, ...optionKeys.map(t)].join(' · '),
         subject: videos ?? '',
         // An order that another tab has left open takes the place of the videos.
         credits: models.flow.video && state.quote?.cost,
         pricing: state.quoteLoading,
-        label: t(LABELS[models.taskForm.taskType] ?? 'startTranslate'),
+        label: t(LABELS[taskType] ?? 'startTranslate'),
         ready: quotes.canSubmit,
         submit: quotes.submit,
         confirm: quotes.confirmSubmit,
