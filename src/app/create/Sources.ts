@@ -120,6 +120,7 @@ export class Sources extends Feature {
 
   /** Asks the library for what was chosen before the app was closed, or has just been uploaded. */
   async describe(current: () => boolean) {
+    const { places } = this.app
     const { batch, flow, library, taskForm } = this.app.models
     const { assetId = 0, form, taskId } = flow.recovery ?? {}
     if (!assetId || taskId) return
@@ -130,15 +131,20 @@ export class Sources extends Feature {
       const { lipAudio, voice } = taskForm
       const chosen: KeptForm = flow.video ? { assets: [] } : { ...(form as KeptForm), lipAudio, voice }
       const ids = new Set([assetId, ...chosen.assets.map(({ id }) => id)])
-      const details = Promise.all([
-        Promise.all([...ids].map((id) => library.asset(id))),
-        this.app.places.ask(chosen),
-      ])
-      const found = await details.catch((error: unknown) => {
+      const asked = [
+        places.ask({ portrait: chosen.portrait }),
+        places.ask({ lipAudio: chosen.lipAudio }),
+        places.ask({ voice: chosen.voice }),
+      ]
+      const details = Promise.all([Promise.all([...ids].map((id) => library.asset(id))), ...asked])
+      const found = await details.catch(async (error: unknown) => {
+        const gone = asked.map((companion) => companion.then(() => false, isRefusal))
+        const [, soundGone, voiceGone] = await Promise.all(gone)
         if (!current()) return
         // Something of it has left the library, and nothing was sent for it.
         if (!flow.video && !this.locked && isRefusal(error)) {
-          taskForm.lipAudio = taskForm.voice = undefined
+          if (soundGone) taskForm.lipAudio = undefined
+          if (voiceGone) taskForm.voice = undefined
           return this.startOver()
         }
         // All but a swap can be priced without the library's description of a new video.

@@ -258,6 +258,24 @@ test('a video that is chosen while a deleted one is looked up stays', async () =
   expect(app.models.flow.video?.name).toBe(chosen!.name)
 })
 
+test.each(['video', 'portrait'])(
+  'a sound of the library is taken right after a reload, though the earlier %s was deleted',
+  async (deleted) => {
+    const user = await signedInApp()
+    const { app, phone, service } = user
+    const [portrait, sound] = ['face.png', 'voice.wav'].map((name) =>
+      service.addAsset(PHONE_NUMBER, { name }),
+    )
+    await WAYS.face(user)
+    await app.places.selectPortrait([portrait!])
+    const { batch, collections } = app.models
+    await collections.deleteAssets([deleted === 'video' ? batch.assets[0]!.id : portrait!.id])
+    const { models, tools } = await reloadedApp(phone)
+    await tools.useAssets([sound!], toolOf('lip'))
+    expect([models.flow.video, models.taskForm.lipAudio?.name]).toEqual([undefined, 'voice.wav'])
+  },
+)
+
 test('the rest of a batch that is given up right after a reload keeps its sound', async () => {
   const user = await signedInApp()
   const { app, service } = user
