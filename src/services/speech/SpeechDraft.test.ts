@@ -175,6 +175,17 @@ test('a script that is undone by mistake comes back with the next undo', async (
   expect(texts).toEqual(['第一稿。', '第二稿。', '第一稿。'])
 })
 
+test('a source that the user wrote comes back, also when a translation has said the very same before', async () => {
+  const { speech } = await translating()
+  for (const script of ['Hello. Goodbye.', 'Thank you.']) {
+    speech.updateText(script)
+    await speech.translateSource(true)
+  }
+  expect(speech.originalText).toBe('谢谢。')
+  speech.undoPreset()
+  expect(speech.originalText).toBe('你好。再见。')
+})
+
 test('an empty translation leaves both texts as they are', async () => {
   const { speech } = await translating()
   speech.updateText('My own words.')

@@ -91,7 +91,8 @@ export class SpeechTranslation extends Model {
       // The tones stay with a script that stays.
       const newScript = changed && target === 'text'
       if (ownWords || (newScript && draft.markers.length)) draft.holdOverwrite()
-      draft[target] = this.#written[target] = translation
+      // What the user has typed stays theirs when the translation says the very same.
+      if (changed) draft[target] = this.#written[target] = translation
       if (newScript) draft.markers = []
       this.settle()
       await draft.estimate()
