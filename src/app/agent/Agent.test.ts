@@ -121,6 +121,27 @@ test('an upload that was cancelled holds up no message, and its file joins none 
   agent.pause()
 })
 
+test('a file that went with one message joins no other, though the upload beside it still hangs', async () => {
+  const user = await signedInApp()
+  const { app, phone, service } = user
+  const { agent, agentMedia } = app.models
+  await openChat(app)
+  phone.pick({ name: 'first.png' }, { name: 'late.png' })
+  await app.agent.chooseAgentMedia('image')
+  service.fault({ method: 'POST', path: '/file/app-upload/media', effect: 'delay', ms: 200, skip: 1 })
+  const hanging = app.agent.uploadAgentMedia()
+  await vi.waitFor(() => expect(agentMedia.files[1]!.state).toBe('uploading'), { interval: 1 })
+  agentMedia.cancel()
+  app.agent.closeAgentImport()
+  expect(agent.attachments.map(({ name }) => name)).toEqual(['first.png'])
+  await ask(user, '你好')
+  app.agent.openAgentImport()
+  await hanging
+  await app.agent.uploadAgentMedia()
+  expect(agent.attachments.map(({ name }) => name)).toEqual(['late.png'])
+  agent.pause()
+})
+
 test('a confirmation goes on when the agent is left, and is known on the way back', async () => {
   const user = await signedInApp()
   const agent = await ask(user, '生成一张海报')

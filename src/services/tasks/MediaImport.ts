@@ -100,15 +100,18 @@ export class MediaImport extends Model {
   }
 
   remove(path: string) {
-    if (this.busy) return
-    for (const file of this.files) if (file.path === path) release(file)
-    this.files = this.files.filter((file) => file.path !== path)
-    this.remember()
+    if (!this.busy) this.#takeOut((file) => file.path === path)
   }
 
-  /** Takes out what has reached the library. */
+  /** Takes out what has reached the library, also while another file is on its way. */
   removeDone() {
-    for (const { path, state } of this.files) if (state === 'done') this.remove(path)
+    this.#takeOut(({ state }) => state === 'done')
+  }
+
+  #takeOut(isOut: (file: ImportFile) => boolean) {
+    this.files.filter(isOut).forEach(release)
+    this.files = this.files.filter((file) => !isOut(file))
+    this.remember()
   }
 
   clear() {
