@@ -154,6 +154,21 @@ test('what a redo brought back after a save is offered when the next undo breaks
   expect(targetTexts(later)[0]).toBe('Two.')
 })
 
+test('what a redo leads to is offered when the editor is left meanwhile, with all that was saved before it', async () => {
+  const { editor: before, reopened } = await testEditor({ rows: 2 })
+  before.text(0, 'target', 'One.')
+  const editor = await reopened()
+  editor.text(1, 'target', 'Two.')
+  await editor.undo()
+  await editor.save()
+  const redone = editor.redo()
+  editor.clear()
+  await redone
+  const later = await reopened()
+  later.restoreDraft()
+  expect(targetTexts(later)).toEqual(['One.', 'Two.'])
+})
+
 test('a split keeps its dub when fields that the row lacked are null by now', async () => {
   const { editor, reopened } = await testEditor({ rows: 3 })
   const rows = JSON.parse(JSON.stringify(editor.project!.rows, (_, value) => value ?? undefined))

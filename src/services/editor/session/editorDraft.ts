@@ -21,7 +21,7 @@ export interface EditorDraft {
   task?: TaskChoices
   /** In ms since 1970. */
   editedAt: number
-  /** It was saved, and an undo that broke off was to lead back to `base`. */
+  /** It was saved, and an undo that broke off was to lead back to `base`. Only what an undo or a redo has left knows it. */
   undone?: boolean
 }
 

@@ -15,6 +15,8 @@ const CONFLICT = 'EDITOR_DRAFT_CONFLICT'
 
 /** The edits of each save, by the last step of the history before it. An undo to there takes them from the service again. */
 const savedDrafts = new WeakMap<EditorProject, EditorDraft>()
+/** What the service had with each plan that an undo has left, as the text of the save payload. */
+const savedTexts = new WeakMap<ManifestV2, string>()
 
 export async function sendProject({ library, taskId }: EditorSession, project: EditorProject) {
   await library.api(`/task/${taskId}/editor-config`, 'PUT', editorConfigPayload(project))
@@ -76,6 +78,7 @@ export async function restoreHistory(editor: EditorSession, from: EditorProject[
   const present = editor.editableProject
   const snapshot = from.at(-1)
   if (!present || !snapshot) return
+  if (present.manifest) savedTexts.set(present.manifest, editor.saved)
   const valid = editor.follow()
   editor.pause()
   const restored =
@@ -97,11 +100,16 @@ function revived(snapshot: EditorProject, { task, manifest }: EditorProject): Ed
   return { ...snapshot, task: { ...task, ...taskChoices(snapshot.task) }, manifest }
 }
 
+/** What a redo leads to, as edits of the plan that it brings back. */
+function redoneDraft({ history }: EditorSession, snapshot: EditorProject): EditorDraft | undefined {
+  const base = history.redoStack.includes(snapshot) && savedTexts.get(snapshot.manifest!)
+  return base ? { ...draftOf(snapshot, base), undone: false } : undefined
+}
+
 function restoreRevision(editor: EditorSession, present: ManifestV2, snapshot: EditorProject) {
-  const savedDraft = savedDrafts.get(snapshot)
-  // Whoever leaves an undo before its end can restore what was saved. All that can be unsaved here is an earlier undo.
-  const isKept = savedDraft && editor.history.undoStack.includes(snapshot)
-  if (isKept) persist(editor, savedDraft)
+  const draft = savedDrafts.get(snapshot) ?? redoneDraft(editor, snapshot)
+  // Whoever leaves before the end can restore it. All that can be unsaved here is an earlier undo.
+  if (draft) persist(editor, draft)
   return editor.changeService(async (valid) => {
     try {
       await editor.library.api(`/task/${editor.taskId}/editor-manifest/restore`, 'POST', {
@@ -111,7 +119,7 @@ function restoreRevision(editor: EditorSession, present: ManifestV2, snapshot: E
       })
     } catch (error) {
       // Nothing was taken back, and the draft would later go over what another tab has saved.
-      if (isKept && valid() && isRefusal(error)) editor.persist()
+      if (draft && valid() && isRefusal(error)) editor.persist()
       throw error
     }
     const reloaded = await reloadProject(editor, valid)
