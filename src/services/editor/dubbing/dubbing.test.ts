@@ -213,6 +213,43 @@ test('of a merged row only what says something else is paid for, also after a re
   expect([[...new Set(texts)], charges(), after.staleAudio]).toEqual([['Two. [fit]', 'Three.'], 2, false])
 })
 
+test('of a merged row only what says something else is paid for, though the editor was left during the save', async () => {
+  const { editor, reopened, charges } = await testEditor()
+  editor.text(0, 'target', 'One.')
+  editor.merge(0)
+  const saved = editor.save()
+  editor.clear()
+  await saved
+  await dubPendingRows(await reopened())
+  expect(charges()).toBe(1)
+})
+
+test('a merged row that an undo brings back after a save is not paid for whole', async () => {
+  const { editor, reopened, charges } = await testEditor()
+  editor.text(0, 'target', 'One.')
+  editor.merge(0)
+  await editor.save()
+  editor.deleteRow(0)
+  await editor.save()
+  await editor.undo()
+  await dubPendingRows(await reopened())
+  expect(charges()).toBe(1)
+})
+
+test('a stale tab that may not save takes no known audio from the other tab', async () => {
+  const { editor, reopened, charges } = await testEditor()
+  const stale = await reopened()
+  editor.text(0, 'target', 'One.')
+  editor.text(1, 'target', 'Two.')
+  await dubPendingRows(editor)
+  editor.merge(0)
+  editor.text(0, 'target', 'One. Three.')
+  await editor.save()
+  await expect(stale.save()).rejects.toThrow()
+  await dubPendingRows(await reopened())
+  expect(charges()).toBe(3)
+})
+
 test('a merged row is not left with audio that still says a half that was deleted', async () => {
   const { editor, reopened, sent } = await testEditor()
   editor.split(0, 'Hello,'.length)

@@ -80,6 +80,13 @@ export function withKnownDubs(project: EditorProject, spoken: SpokenTexts): Edit
 export const stillToDub = ({ spokenTexts }: EditorSession, requests: SynthesisRequest[]) =>
   requests.filter((request) => spokenTexts[request._previousAsset ?? NONE] !== speechOf(request))
 
+/** For a save or an undo whose end is not seen here: the service can't tell later what the audio of changed rows says. */
+export function rememberDubs(editor: EditorSession) {
+  const memory = recall(editor)
+  // Another tab may know of newer audio.
+  remember(editor, { ...memory, texts: { ...memory.texts, ...editor.spokenTexts } })
+}
+
 export const rememberGivenUp = (editor: EditorSession, givenUp: SynthesisRequest) =>
   remember(editor, { ...recall(editor), givenUp })
 

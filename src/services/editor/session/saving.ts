@@ -1,5 +1,6 @@
 import { isRefusal } from '@/session/isRefusal'
 import { takeOverMix } from '../audioBlocks'
+import { rememberDubs } from '../dubbing/knownDubs'
 import { editorConfigPayload, payloadText } from '../editorConfigPayload'
 import type { EditorSession, Valid } from '../EditorSession'
 import { loadEditorProject } from '../loadEditorProject'
@@ -46,6 +47,7 @@ export async function save(editor: EditorSession) {
   return await editor.changeService(async (valid) => {
     if (!project.manifest) await checkUnchangedOnService(editor, valid)
     if (!valid()) return false
+    rememberDubs(editor)
     await sendProject(editor, withDueRows(project, due))
     const reloaded = await reloadProject(editor, valid)
     if (!reloaded) return false
@@ -110,6 +112,7 @@ function restoreRevision(editor: EditorSession, present: ManifestV2, snapshot: E
   const draft = savedDrafts.get(snapshot) ?? redoneDraft(editor, snapshot)
   // Whoever leaves before the end can restore it. All that can be unsaved here is an earlier undo.
   if (draft) persist(editor, draft)
+  rememberDubs(editor)
   return editor.changeService(async (valid) => {
     try {
       await editor.library.api(`/task/${editor.taskId}/editor-manifest/restore`, 'POST', {
