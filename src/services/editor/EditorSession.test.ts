@@ -407,11 +407,15 @@ test('an edit stands when the device has no room for its draft', async () => {
 test('nothing of a task appears once another is opened, and no file is left behind', async () => {
   const { editor, service, files, taskId } = await testEditor()
   const other = service.addProject(PHONE_NUMBER, { taskType: 13 })
+  editor.text(0, 'target', 'Undone.')
+  await editor.undo()
   for (let turns = 0; turns < 12; turns++) {
     const first = editor.open(taskId)
     for (let turn = 0; turn < turns; turn++) await new Promise(setImmediate)
     await Promise.all([editor.open(other), first])
     expect([editor.project?.task.id, editor.error, editor.editable, files.size]).toEqual([other, '', true, 1])
+    // A redo would write the first task's texts into the other.
+    expect(editor.canRedo).toBe(false)
   }
   editor.clear()
   expect([editor.project, editor.taskId, editor.sessionId, files.size]).toEqual([null, 0, '', 0])

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { deepCopy } from '@/session/jsonValues'
 import { testEditor } from '@/testing/testEditor'
+import { pendingRows, projectRelations } from './audio/projectRelations'
 import { clampFrame, followFrame } from './frameGeometry'
 import { textItems } from './job/textItems'
 import { loadEditorProject } from './loadEditorProject'
@@ -89,6 +90,11 @@ test('a row that was dubbed in another voice needs dubbing', () => {
   expect(hasStaleAudio(load({ timbre: 456 }))).toBe(true)
   expect(hasStaleAudio(load({ timbre: 'VOICE_CLONE' }))).toBe(false)
   expect([Number(sample.task.timbre), 8].map((id) => hasStaleAudio(voicedBy(id)))).toEqual([false, true])
+})
+
+test('every row needs dubbing when the service calls the whole dub stale', () => {
+  const stale = load({ editorManifestStaleAudio: true })
+  expect(pendingRows(stale, () => projectRelations(stale))).toEqual([0, 1])
 })
 
 test.each<[Partial<EditorTask>, string]>([

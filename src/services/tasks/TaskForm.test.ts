@@ -16,6 +16,7 @@ test.each<[TaskForm['tool'], Partial<TaskForm>, string]>([
   ['erase', { eraseMode: 2, regions: [REGION] }, ''],
   ['lip', { destLang: 'zh', voice: undefined }, ''],
   ['translate', {}, ''],
+  ['translate', { originalLang: 'ko' }, ''],
   ['translate', { destLang: 'zh', voice: undefined }, 'modal.unifiedTranslation.sameLanguageError'],
   ['translate', { voice: undefined }, 'modal.videoTranslation.form.pleaseSelectTimbre'],
   ['translate', { translationMode: 'subtitle', voice: undefined, cast: true }, ''],
