@@ -14,6 +14,7 @@ export interface Controls {
   expire: (phone: string) => void
   fill: (phone: string, counts: { assets?: number; works?: number; rows?: number }) => void
   clock: (speed: number) => void
+  lag: (ms: number) => void
   reset: () => void
 }
 
@@ -66,6 +67,10 @@ export function controlRoutes(service: Controls) {
   })
   routes.post('/clock', async (context) => {
     service.clock(new Input(await context.req.json()).number('speed', { max: 1e9 }))
+    return context.json(done)
+  })
+  routes.post('/lag', async (context) => {
+    service.lag(new Input(await context.req.json()).number('ms'))
     return context.json(done)
   })
   routes.post('/reset', (context) => {

@@ -10,6 +10,7 @@ import { FEATURES } from './features.ts'
 import { FILES_PATH } from './Files.ts'
 import { exampleRoutes } from './generation/exampleRoutes.ts'
 import { Input } from './Input.ts'
+import { Lag } from './Lag.ts'
 import { Refusal } from './refusals.ts'
 import { languageOf, type ServiceEnv } from './replies.ts'
 import { Sandbox, type SandboxOptions } from './Sandbox.ts'
@@ -35,6 +36,7 @@ export type LocalService = ReturnType<typeof createService>
 export function createService(options: SandboxOptions = {}) {
   const sandbox = new Sandbox(options, FEATURES)
   const faults = new Faults()
+  const lag = new Lag()
   const log: LogEntry[] = []
   const held: Request[] = []
 
@@ -57,7 +59,7 @@ export function createService(options: SandboxOptions = {}) {
     if (fault?.effect === 'delay') await new Promise((resolve) => setTimeout(resolve, fault.ms ?? 1000))
 
     const body = isService ? await readBody(request) : null
-    const response = (fault && standIn(fault)) ?? (await app.fetch(request))
+    const response = (fault && standIn(fault)) ?? (await lag.answer(request, path, app.fetch))
     if (isService) {
       const code = await codeOf(response)
       log.push({ time: serviceTime(Date.now()), method, path, body, status: response.status, code })
@@ -117,6 +119,7 @@ export function createService(options: SandboxOptions = {}) {
       if (counts.rows) service.addProject(phone, { rows: counts.rows })
     },
     clock: (speed: number) => sandbox.clock.run(speed),
+    lag: (ms: number) => void (lag.ms = ms),
     reset() {
       faults.clear()
       log.length = 0

@@ -14,6 +14,7 @@ interface UserState {
 }
 
 const SLOW_LINE_MS = Number(process.env.SLOW_LINE_MS ?? 0)
+const LAG_MS = Number(process.env.LAG_MS ?? 0)
 const FIXTURES = 'sandbox/fixtures'
 let lastPhone = 13_800_000_000 + (Date.now() % 100_000_000)
 
@@ -202,6 +203,7 @@ export const test = base.extend<{ app: App }, { server: string }>({
     const faults = typeErrors(page.context())
     // No task ends behind a test's back: one that waits for an end sets the clock going.
     await app.service.speed(0)
+    await app.service.control('lag', { ms: LAG_MS })
     await page.addInitScript(waitForBusyControls)
     await use(app)
     await app.service.clearFaults()
