@@ -136,7 +136,13 @@ export class Sources extends Feature {
         places.ask({ lipAudio: chosen.lipAudio }),
         places.ask({ voice: chosen.voice }),
       ]
-      const details = Promise.all([Promise.all([...ids].map((id) => library.asset(id))), ...asked])
+      const ask = async (id: number) => {
+        const asset = await library.asset(id)
+        // One that the library has yet to measure would cost nothing.
+        if (!(Number(asset.timeSpan) > 0)) throw new Error('RESULT_NOT_READY')
+        return asset
+      }
+      const details = Promise.all([Promise.all([...ids].map(ask)), ...asked])
       const found = await details.catch(async (error: unknown) => {
         const gone = asked.map((companion) => companion.then(() => false, isRefusal))
         const [, soundGone, voiceGone] = await Promise.all(gone)

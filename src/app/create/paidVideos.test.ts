@@ -404,6 +404,28 @@ test('a video chosen right after an upload is the one that is priced and paid', 
   expect(batch.assets.map(({ id }) => id)).toEqual([flow.recovery!.assetId])
 })
 
+test('a new video that the library has yet to measure has its price, and a swap of it once it is measured', async () => {
+  const { app, phone } = await signedInApp()
+  const { library } = app.models
+  const asset = library.asset.bind(library)
+  const unmeasured = vi
+    .spyOn(library, 'asset')
+    .mockImplementation(async (id) => ({ ...(await asset(id)), timeSpan: '0' }))
+  await app.tools.openTool(toolOf('lip'))
+  phone.pick({ name: 'new.mp4', ...VIDEO })
+  await app.sources.choose()
+  const price = app.state.quote!.cost
+  await app.sources.upload()
+  expect(app.state.quote!.cost).toBe(price)
+
+  await app.tools.openTool(toolOf('face'))
+  await app.create.setFaceMode('head')
+  expect([app.state.quote, app.state.quoteError]).toEqual([null, '处理中'])
+  unmeasured.mockRestore()
+  await app.quotes.estimate()
+  expect(app.state.quote!.cost).toBeGreaterThan(0)
+})
+
 test('a sound chosen while an older one is being uploaded stays', async () => {
   const { app, phone, service } = await signedInApp()
   const { mediaImport, taskForm } = app.models
