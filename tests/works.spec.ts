@@ -8,7 +8,7 @@ test('works are found, run again, saved together and deleted', async ({ app, pag
   await app.tap('查看全部')
   const cards = page.locator('.native-work-card')
   await expect(cards).toHaveCount(20)
-  await app.service.fault({ method: 'GET', path: '/task/list', effect: 'never-arrives' })
+  await app.service.fault({ method: 'GET', path: '/task/list?page=2*', effect: 'never-arrives' })
   await app.tap('加载更多 20 / 30')
   await page.locator('.error-state').getByRole('button', { name: '重试' }).click()
   await expect(cards).toHaveCount(30)

@@ -204,12 +204,21 @@ test('a look-up that fails late pulls nobody back to the form', async () => {
 test('back at home, work that was started meanwhile is listed, paid and followed', async () => {
   const { app: elsewhere, phone, account } = await pricedErase()
   const app = await reloadedApp(phone)
-  const followed = vi.spyOn(app.works.homePage.poll!, 'due')
   app.navigation.go('support')
   await elsewhere.quotes.confirmSubmit()
   app.navigation.back()
-  await vi.waitFor(() => expect(followed).toHaveLastReturnedWith(true))
-  expect(app.totalCredits).toBe(account().balance)
+  const { works } = app.models.library
+  await vi.waitFor(() => expect([works.total, app.totalCredits]).toEqual([1, account().balance]))
+  expect(app.page.poll?.due()).toBe(true)
+})
+
+test('what was paid is at home at once, though the lists of the service lag behind', async () => {
+  const { app, service } = await pricedErase()
+  const { works } = app.models.library
+  service.lag(60_000)
+  await app.works.loadHome()
+  await app.quotes.confirmSubmit()
+  expect([works.records[0]?.status, works.total, app.page.poll?.due()]).toEqual([0, 1, true])
 })
 
 test('a form that was short of credits can be sent after a visit to the plans', async () => {

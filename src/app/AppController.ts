@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { localizedMessage, lookupText } from '@/i18n/texts'
 import { toast } from '@/platform/dialogs'
 import type { PlatformAdapter } from '@/platform/types'
@@ -64,6 +65,16 @@ export class AppController {
 
   constructor(readonly platform: PlatformAdapter) {
     this.models = createModels(platform, () => this.navigation.sessionExpired())
+    const { works } = this.models.library
+    watch(
+      () => works.records,
+      () => void this.works.loadNewCovers(),
+    )
+    // Credits that were bought may arrive only after a price was found too high for them.
+    watch(
+      () => this.totalCredits,
+      () => this.state.page === 'create' && void this.create.page.shown?.(false),
+    )
   }
 
   t = (key: string) => lookupText(key, this.state.locale)

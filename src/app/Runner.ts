@@ -48,13 +48,14 @@ export class Runner {
     return errorText(error, this.app.state.locale)
   }
 
-  /** Starts the timer that fits the page shown, or none. */
+  /** Starts the timer that fits the page shown, or none. It goes on while nothing runs: a list may learn of a task late. */
   schedule(delay = this.app.page.poll?.delay) {
     this.stop()
     const { models, navigation, page } = this.app
     const { poll } = page
-    if (!navigation.shown || !models.flow.owner || !poll?.due()) return
+    if (!navigation.shown || !models.flow.owner || !poll) return
     this.#timer = setTimeout(() => {
+      if (!poll.due()) return this.schedule()
       void poll.tick().finally(() => this.schedule())
     }, delay)
   }

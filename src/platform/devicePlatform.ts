@@ -13,6 +13,7 @@ import { secureStore } from './secureStore'
 import { NATIVE_APP_SETTINGS } from './settings'
 import { standInApps } from './standInApps'
 import { deviceStorage } from './storage'
+import { touchedAt } from './touchedAt'
 import type { PlatformAdapter } from './types'
 import { fileUpload, supportImageUpload } from './upload'
 
@@ -36,6 +37,7 @@ export const devicePlatform: PlatformAdapter = {
   editor: nativeEditor,
   supportImage: supportImageUpload(exchange),
   ...nativeApps(NATIVE_APP_SETTINGS, import.meta.env.VITE_STAND_IN_APPS ? standInApps : undefined),
+  touchedAt,
   inspectAudio,
   recordAudio,
   chooseFiles,

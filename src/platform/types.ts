@@ -151,6 +151,8 @@ export interface PlatformAdapter {
   nativeOS?: () => string
   nativePaymentChannels?: (channels: string[]) => string[]
   payNative?: (channel: string, payload: string) => Promise<string>
+  /** When a finger last came down on the screen or left it, in milliseconds since 1970. */
+  touchedAt?: () => number
   inspectAudio?: (media: PickedMedia) => Promise<RecordingGrade | undefined>
   /**
    * The large drafts whose keys begin with `prefix`; `loadDraft` does not find them. They are written behind their caller's

@@ -1,10 +1,13 @@
+import { markRaw } from 'vue'
 import { ServiceError } from '@/platform/ServiceError'
 import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
 import { fastResult } from './fastResult'
 import { Latest, whileSignedIn } from './Latest'
 import { messageOf } from './messageOf'
 import { Model } from './Model'
-import { PAGE_SIZE, PagedList } from './PagedList'
+import { OwnChanges } from './OwnChanges'
+import { notYetListed, PAGE_SIZE, PagedList } from './PagedList'
+import { readList, SETTLED_MS } from './readList'
 import type {
   AssetRecord,
   PageResult,
@@ -45,12 +48,17 @@ export class AccountLibrary extends Model {
   voices: VoiceRecord[] = []
   voiceLoading = false
   voiceError = ''
-  readonly works = new PagedList<WorkRecord>((page, keyword, filter) =>
-    this.api(this.#worksPath(page, keyword, filter)),
+  readonly voiceChanges = markRaw(new OwnChanges<VoiceRecord>(({ id }) => id))
+  /** Several screens list the voices: the one that asked last decides on their order. */
+  readonly latestVoiceOrder = markRaw(new Latest())
+  readonly works = new PagedList<WorkRecord>(this, (page, keyword, filter) =>
+    this.#worksPage(page, keyword, filter),
   )
-  readonly assets = new PagedList<AssetRecord>((page, keyword, kind) =>
+  readonly assets = new PagedList<AssetRecord>(this, (page, keyword, kind) =>
     this.assetPage(page, keyword, kind, this.assetProjectId),
   )
+  /** When each asset of this run was uploaded, by its id; in milliseconds since 1970. */
+  readonly #uploaded = new Map<number, number>()
   readonly #latestAccount = new Latest(() => this.session())
   readonly #latestVoices = new Latest()
 
@@ -117,19 +125,20 @@ export class AccountLibrary extends Model {
   }
 
   async account() {
-    const current = this.#latestAccount.begin()
-    const [user, rights, checkin, storage] = await Promise.all([
-      this.api<UserRecord | undefined>('/user/getUserInfo'),
-      this.api<RightsRecord>('/user/right/current/right'),
-      this.api<{ checkedToday: boolean; dailyCredits: number }>('/user/checkin/status'),
-      this.api<StorageQuota>('/user/right/storage-quota'),
-    ])
-    if (!current()) return
-    this.user = user
-    this.rights = rights
-    this.checkedToday = checkin.checkedToday
-    this.dailyCredits = checkin.dailyCredits
-    this.storage = storage
+    const read = () =>
+      Promise.all([
+        this.api<UserRecord | undefined>('/user/getUserInfo'),
+        this.api<RightsRecord>('/user/right/current/right'),
+        this.api<{ checkedToday: boolean; dailyCredits: number }>('/user/checkin/status'),
+        this.api<StorageQuota>('/user/right/storage-quota'),
+      ])
+    await readList(this, this.#latestAccount.begin(), read, ([user, rights, checkin, storage]) => {
+      this.user = user
+      this.rights = rights
+      this.checkedToday = checkin.checkedToday
+      this.dailyCredits = checkin.dailyCredits
+      this.storage = storage
+    })
   }
 
   async checkin() {
@@ -138,6 +147,8 @@ export class AccountLibrary extends Model {
     try {
       await this.api('/user/checkin/do', 'POST')
       await this.account()
+      // The account may tell of it late.
+      this.checkedToday = true
     } catch (error) {
       // This one or an earlier one may have arrived all the same.
       void this.account().catch(() => {})
@@ -153,8 +164,8 @@ export class AccountLibrary extends Model {
     this.voiceError = ''
     try {
       const page = { offset: 0, limit: 200, orderBy: 'lastUsedTime' }
-      const voices = await this.api<VoiceRecord[]>('/user/timbre/info/page', 'POST', page)
-      if (current()) this.voices = voices
+      const read = () => this.api<VoiceRecord[]>('/user/timbre/info/page', 'POST', page)
+      await readList(this, current, read, (voices) => (this.voices = this.voiceChanges.applyTo(voices)))
     } catch (error) {
       if (current()) this.voiceError = messageOf(error)
     } finally {
@@ -175,13 +186,23 @@ export class AccountLibrary extends Model {
     return this.api<Record<string, string>>('/file/create/temporary/urls', 'POST', { fileIds })
   }
 
+  noteUpload(assetId: number) {
+    this.#uploaded.set(assetId, Date.now())
+  }
+
   /** Assets of one kind, in one group or in all. */
-  assetPage(page: number, keyword: string, kind: string, projectId: number | undefined) {
+  async assetPage(page: number, keyword: string, kind: string, projectId: number | undefined) {
     const path = listPath('/asset/list', page, keyword, [
       ['kind', kind],
       ['projectId', projectId],
     ])
-    return this.api<PageResult<AssetRecord>>(path)
+    const reply = await this.api<PageResult<AssetRecord>>(path)
+    if (page > 1 || keyword) return reply
+    const uploads = [...this.#uploaded].filter(([, time]) => Date.now() - time < SETTLED_MS)
+    const ids = uploads.map(([id]) => id)
+    const fits = (asset: AssetRecord) =>
+      (!kind || asset.kind === kind) && (!projectId || asset.projectId === projectId)
+    return withNew(reply, ids, async (id) => [await this.asset(id)].filter(fits))
   }
 
   async work(id: number) {
@@ -207,6 +228,7 @@ export class AccountLibrary extends Model {
     this.assets.keyword = ''
     this.assets.filter = ''
     this.assets.clear()
+    this.#uploaded.clear()
     this.rights = undefined
     this.user = undefined
     this.storage = undefined
@@ -216,6 +238,12 @@ export class AccountLibrary extends Model {
     this.voiceError = ''
     this.checkedToday = false
     this.dailyCredits = 0
+  }
+
+  async #worksPage(page: number, keyword: string, filter: string): Promise<PageResult<WorkRecord>> {
+    const reply = await this.api<PageResult<WorkRecord>>(this.#worksPath(page, keyword, filter))
+    if (page > 1 || this.worksNarrowed) return reply
+    return withNew(reply, this.paid.newTasks, async (id) => [await this.work(id)])
   }
 
   #worksPath(page: number, keyword: string, filter: string) {
@@ -231,6 +259,21 @@ export class AccountLibrary extends Model {
       ['assetId', assetId],
     ])
   }
+}
+
+/** A first page with what was just made, also where the service doesn't list it yet. `find` gives the record if it belongs there. */
+async function withNew<T extends { id: number }>(
+  reply: PageResult<T>,
+  made: number[],
+  find: (id: number) => Promise<T[]>,
+): Promise<PageResult<T>> {
+  const ids = notYetListed(
+    made,
+    reply.records.map(({ id }) => id),
+  )
+  const found = await Promise.all(ids.map((id) => find(id).catch(() => [])))
+  const added = found.flat()
+  return { ...reply, records: [...added, ...reply.records], total: reply.total + added.length }
 }
 
 function listPath(

@@ -1,8 +1,14 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import { testUser } from '@/testing/testUser'
 import { PagedList } from './PagedList'
+import { noteWrite } from './readList'
 import type { PageResult } from './records'
 
 type Page = PageResult<{ id: number }>
+
+const { library } = testUser()
+
+afterEach(() => void vi.useRealTimers())
 
 const page = (total: number, ...ids: number[]) => ({
   records: ids.map((id) => ({ id })),
@@ -13,7 +19,7 @@ const page = (total: number, ...ids: number[]) => ({
 
 test('only the newest request writes, and a cleared list stays empty', async () => {
   const replies: ((reply: Page | Promise<never>) => void)[] = []
-  const list = new PagedList<{ id: number }>(() => new Promise((resolve) => replies.push(resolve)))
+  const list = new PagedList<{ id: number }>(library, () => new Promise((resolve) => replies.push(resolve)))
   const first = list.search()
   replies[0]!(page(4, 1, 2))
   await first
@@ -39,4 +45,33 @@ test('only the newest request writes, and a cleared list stays empty', async () 
   replies[4]!(page(1, 9))
   await late
   expect(list).toMatchObject({ records: [], total: 0, loading: false, keyword: 'new' })
+})
+
+test('after a write the list is read again in its place until it tells of it, but never once it is cleared', async () => {
+  vi.useFakeTimers()
+  let ids = Array.from({ length: 30 }, (_, index) => 30 - index)
+  const load = vi.fn(async (number: number) => {
+    const records = ids.slice(20 * (number - 1), 20 * number).map((id) => ({ id, name: 'old' }))
+    return { records, total: ids.length, current: number, size: 20 }
+  })
+  const list = new PagedList<{ id: number; name: string }>(library, load)
+  await list.search()
+  noteWrite(library)
+  await list.more()
+  list.update({ id: 30, name: 'new' })
+  list.keyword = 'half a wo'
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(load).toHaveBeenCalledTimes(4)
+  expect(load).toHaveBeenLastCalledWith(2, '', '')
+  expect(list.records[0]).toEqual({ id: 30, name: 'new' })
+
+  ids = [31, ...ids]
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(list.records.map(({ id }) => id)).toEqual(ids)
+  expect(list).toMatchObject({ page: 2, total: 31, loading: false })
+
+  list.clear()
+  load.mockClear()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(load).not.toHaveBeenCalled()
 })

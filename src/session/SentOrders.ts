@@ -2,6 +2,7 @@ import { markRaw } from 'vue'
 import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
 import { uuid4 } from '@/platform/uuid4'
 import { isRefusal } from './isRefusal'
+import { SETTLED_MS } from './readList'
 import { isId } from './valueChecks'
 
 /** What a feature brings to be paid. Its two requests give the id of what was started; 0 when there is nothing. */
@@ -138,6 +139,20 @@ export class SentOrders {
     return Number(this.#sent(requestId)?.taskId ?? 0)
   }
 
+  /** The tasks that were paid for so lately that a list may lack them. The id of anything else is a text. */
+  get newTasks() {
+    return this.#fresh.map(({ taskId }) => taskId).filter(isId)
+  }
+
+  /** The canvas runs of the last moments that are not among the listed ones, newest first. */
+  unlistedRuns(listed: string[]) {
+    const runs = this.#fresh.filter(({ key, taskId }) => key.startsWith('canvas ') && taskId)
+    return runs
+      .map(({ taskId }) => String(taskId))
+      .filter((id) => !listed.includes(id))
+      .toReversed()
+  }
+
   /** Makes a request that tells what was started, and notes it; 0 when there is nothing. */
   async ask<Id extends number | string>(requestId: string, ask: (requestId: string) => Promise<Id | 0>) {
     const taskId = await ask(requestId)
@@ -167,6 +182,11 @@ export class SentOrders {
 
   #sent(requestId: string) {
     return this.#read().find((sent) => sent.requestId === requestId)
+  }
+
+  /** What was sent so lately that a list may lack it. */
+  get #fresh() {
+    return this.#read().filter(({ time }) => Date.now() - time < SETTLED_MS)
   }
 
   #read() {

@@ -1,7 +1,15 @@
 import { ServiceError } from '@/platform/ServiceError'
 import type { HttpMethod, PlatformAdapter, RequestBody } from '@/platform/types'
 import { whileSignedIn } from './Latest'
+import { noteWrite } from './readList'
 import type { SessionCredential, UserRecord } from './records'
+
+/** Many of the service's reads are sent as POST, and some changes as GET. */
+const POSTED_READ = /(describe|list|page|query|quote|recommended|semantic|status|urls)$/
+const WRITING_GET = /\/(collect|delete|unCollect)\?/
+
+const isWrite = (path: string, method: HttpMethod) =>
+  method === 'GET' ? WRITING_GET.test(path) : !POSTED_READ.test(path)
 
 /** Wraps the platform's request so that no reply reaches a user it was not meant for. */
 export class SessionGuard {
@@ -21,7 +29,10 @@ export class SessionGuard {
     form: boolean,
   ) => {
     const signedIn = whileSignedIn(this.session)
-    const reply = await this.platform.request<T>(path, method, body, token, form)
+    const reply = await this.platform.request<T>(path, method, body, token, form).finally(() => {
+      // What gets no answer may have arrived.
+      if (token && signedIn() && isWrite(path, method)) noteWrite(this)
+    })
     if (!signedIn()) throw new Error('SESSION_CHANGED')
     if (reply.code === 201 && token && token === this.session().token) {
       this.expired()

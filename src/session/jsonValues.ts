@@ -10,6 +10,10 @@ export const isJsonObject = (value: unknown): value is JsonObject =>
 
 export const jsonObjectOrEmpty = (value: unknown): JsonObject => (isJsonObject(value) ? value : {})
 
+/** All that a value of the service says, but for where its files lie: that is told anew each time. */
+export const contentOf = (value: unknown) =>
+  JSON.stringify(value, (key, part) => (/url$/i.test(key) ? Boolean(part) : part))
+
 /** The object in a JSON text, unchecked; an empty one when the text holds none. */
 export function parseJsonObject<T = JsonObject>(text: unknown) {
   try {

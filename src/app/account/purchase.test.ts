@@ -4,7 +4,7 @@ import type { PurchaseStore } from '@/services/account/PurchaseStore'
 import { messageOf } from '@/session/messageOf'
 import { Orders } from '@/testing/localService'
 import { sweepFaults } from '@/testing/sweepFaults'
-import { PHONE_NUMBER, reloadedApp, signedInApp, signedInPhone } from '@/testing/testApp'
+import { PHONE_NUMBER, reloadedApp, signedInApp, signedInPhone, toolOf } from '@/testing/testApp'
 
 type Phone = Awaited<ReturnType<typeof signedInPhone>>
 type Pay = NonNullable<Phone['phone']['payNative']>
@@ -105,6 +105,18 @@ test('the old balance does not count as credited when the account cannot be read
   expect(purchase.credited).toBe(true)
 })
 
+test('a payment counts as credited only once the balance holds it', async () => {
+  const { purchase, library, service } = await buyer()
+  await library.account()
+  service.lag(60_000)
+  await library.account()
+  await purchase.pay()
+  expect([purchase.pending?.status, purchase.credited]).toEqual(['PAY_SUCCESS', false])
+  service.lag(0)
+  await library.account()
+  expect(purchase.credited).toBe(true)
+})
+
 test('a successful check takes back that the line was lost, but not that the payment was cancelled', async () => {
   const lost = await buyer()
   lost.service.fault({ method: 'POST', path: '/order/app/create', effect: 'lose-reply' })
@@ -142,6 +154,25 @@ test('the plans follow an open order until it is paid', async () => {
   expect(purchase.pending?.status).toBe('WAITING_PAY')
   await vi.advanceTimersByTimeAsync(5000)
   await vi.waitFor(() => expect(purchase.credited).toBe(true))
+})
+
+test('who was short of credits for a swap may pay it as soon as those that were bought have arrived', async () => {
+  const { app, service, state } = await signedInApp()
+  const videos = [1, 2, 3, 4, 5, 6, 7, 8].map((video) =>
+    service.addAsset(PHONE_NUMBER, { name: `${video}.mp4`, seconds: 290 }),
+  )
+  await app.tools.useAssets(videos, toolOf('face'))
+  await app.create.setFaceMode('head')
+  expect(state.quoteError).toBeTruthy()
+  vi.useFakeTimers()
+  service.lag(5000)
+  await app.models.library.account()
+  app.navigation.go('pricing')
+  await app.models.purchase.prepare(PLAN, 0)
+  await app.models.purchase.pay()
+  app.navigation.back()
+  await vi.advanceTimersByTimeAsync(7000)
+  expect(state).toMatchObject({ quoteError: '', quote: { remaining: 5900 } })
 })
 
 test('a price that has changed is not paid', async () => {

@@ -362,6 +362,7 @@ test('images are chosen, kept once and deleted when they have finished', async (
   await store.deleteHistory(failed!)
   await store.loadHistory()
   expect(store.history).toMatchObject([{ selectedIndex: 1 }])
+  expect(store.historyTotal).toBe(1)
   // As after an hour.
   vi.setSystemTime(Date.now() + 3600_000)
   store.history[0]!.artifacts![0]!.url = ''
@@ -392,4 +393,23 @@ test('while one is being made, and after an hour away, the list keeps its furthe
   await generate(app)
   await app.page.poll!.tick()
   expect(store.history[0]!.prompt).toBe('Dawn again')
+})
+
+test('what was just generated is listed once, at once, though the history of the service lags behind', async () => {
+  const { app, service } = await signedInApp()
+  const store = await opened(app, 'generate', 2)
+  service.lag(60_000)
+  await store.loadHistory()
+  await generate(app)
+  Object.assign(store, { prompt: 'A lake at noon', count: 1 })
+  await generate(app)
+  const listed = () => [
+    store.historyTotal,
+    ...store.history.map(({ prompt, drawIndex }) => [prompt, drawIndex]),
+  ]
+  const started = [3, ['A lake at noon', 0], ['A lake at night', 1], ['A lake at night', 0]]
+  expect(listed()).toEqual(started)
+  service.lag(0)
+  await store.generated.follow('video')
+  expect(listed()).toEqual(started)
 })

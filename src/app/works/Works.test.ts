@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import type { WorkRecord } from '@/session/records'
 import { PHONE_NUMBER, signedInApp } from '@/testing/testApp'
 
@@ -60,7 +61,7 @@ test('a work that ends on its own page has ended in the list too', async () => {
 })
 
 test('a work that ended while its list was out of sight has ended when the list is back', async () => {
-  const { app, work } = await openedVideo()
+  const { app, state, work } = await openedVideo()
   const { works } = app.models.library
   const listed = () => works.records.find(({ id }) => id === work.id)?.status
   await app.works.openWorks()
@@ -70,9 +71,27 @@ test('a work that ended while its list was out of sight has ended when the list 
   await vi.waitFor(() => expect(listed()).toBe(1))
 
   app.navigation.hide()
-  works.update({ ...work, status: 0 })
+  works.update({ ...work, status: 0, coverS3Id: null })
+  await nextTick()
+  state.covers = {}
+  const asked = vi.spyOn(app.models.library, 'mediaUrls')
   await app.navigation.show()
   expect(listed()).toBe(1)
+  expect(asked).toHaveBeenCalledTimes(1)
+})
+
+test('more works than a page holds stand in their order right after they were paid', async () => {
+  const { app } = await signedInApp()
+  const { generation, library } = app.models
+  await generation.load('image')
+  for (let index = 0; index < 21; index++) {
+    generation.prompt = `Lake ${index}`
+    await generation.submit(generation.estimatedCredits!)
+  }
+  const { works } = library
+  await works.search()
+  const ids = works.records.map(({ id }) => id)
+  expect([ids, works.total]).toEqual([ids.toSorted((a, b) => b - a), 21])
 })
 
 test('work that another phone has started is at home when the app is taken up again', async () => {

@@ -35,6 +35,8 @@ export class Works extends Feature {
 
   /** Covers that could not be fetched since the works were listed. */
   readonly #lostCovers = new Set<string>()
+  /** How many loads of the list are under way. */
+  #loads = 0
 
   /** Loads the works and the balance, and follows the works that turn out to run. */
   async loadHome() {
@@ -113,6 +115,14 @@ export class Works extends Feature {
     if (ids.length) Object.assign(state.covers, await models.library.mediaUrls(ids))
   }
 
+  /** For works that came unasked: a list that was asked for sees to its covers. Those that were lost wait for the next one. */
+  async loadNewCovers() {
+    if (this.#loads) return
+    const { records } = this.app.models.library.works
+    const fresh = records.filter(({ coverS3Id }) => !this.#lostCovers.has(String(coverS3Id)))
+    await this.loadCovers(fresh).catch(() => {})
+  }
+
   /** A picture could not be fetched. The address of a cover runs out; one that fails at once waits for the next list. */
   pictureLost = async (address: string | null) => {
     const { covers } = this.app.state
@@ -138,8 +148,13 @@ export class Works extends Feature {
   /** The list tells of its own failure; the covers would only repeat it. */
   async #listWorks(load: (works: PagedList<WorkRecord>) => Promise<void>) {
     const { works } = this.app.models.library
-    await load(works)
-    this.#lostCovers.clear()
-    if (!works.error) await this.app.runner.background(() => this.loadCovers(works.records))
+    this.#loads++
+    try {
+      await load(works)
+      this.#lostCovers.clear()
+      if (!works.error) await this.app.runner.background(() => this.loadCovers(works.records))
+    } finally {
+      this.#loads--
+    }
   }
 }

@@ -145,6 +145,7 @@ export class WorksView extends Model {
   confirmRetry() {
     return this.#confirm(async (work) => {
       await this.collections.retryWork(work)
+      toast(lookupText('submitDone', appLocale.value))
       this.host.refresh()
     })
   }

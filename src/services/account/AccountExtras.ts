@@ -5,7 +5,9 @@ import { normalizeDigits } from '@/session/entryRules'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { OwnChanges } from '@/session/OwnChanges'
 import { readLatest } from '@/session/readLatest'
+import { readList } from '@/session/readList'
 import { writeAlone } from '@/session/writeAlone'
 import type { Coupon } from './coupons'
 import { inviteSignupLink } from './inviteSignupLink'
@@ -50,6 +52,8 @@ export class AccountExtras extends Model {
   readonly #latestLoad = new Latest()
   readonly #latestInvoices = new Latest()
   readonly #latestWrite = new Latest()
+  readonly #titleChanges = new OwnChanges<InvoiceTitle>(({ id }) => id)
+  readonly #orderChanges = new OwnChanges<InvoicableOrder>(({ orderNo }) => orderNo)
 
   constructor(private readonly library: AccountLibrary) {
     super()
@@ -82,8 +86,9 @@ export class AccountExtras extends Model {
     this.invoiceLoading = true
     this.error = ''
     try {
-      const reply = await this.#fetchInvoices(page)
-      if (current()) this.#takeInvoices(page, reply)
+      const known = more ? this.invoices : []
+      const read = () => this.#fetchInvoices(page)
+      await readList(this.library, current, read, (reply) => this.#takeInvoices(page, known, reply))
     } catch (error) {
       if (current()) this.error = messageOf(error)
     } finally {
@@ -102,20 +107,27 @@ export class AccountExtras extends Model {
   async saveTitle(existing: InvoiceTitle | undefined, form: TitleForm) {
     const lacksTaxNumber = form.titleType === COMPANY_TITLE && !form.taxNumber.trim()
     if (!form.companyName.trim() || lacksTaxNumber) throw new Error('INVOICE_TITLE_REQUIRED')
-    const taxNumber = normalizeDigits(form.taxNumber)
-    await this.#changeInvoices('/invoice/titles', 'POST', { ...form, taxNumber, id: existing?.id })
+    const values = { ...form, taxNumber: normalizeDigits(form.taxNumber) }
+    await this.#write('/invoice/titles', 'POST', { ...values, id: existing?.id })
+    if (existing) this.#changeTitle(existing.id, values)
+    await this.load('invoice')
   }
 
   async deleteTitle({ id }: InvoiceTitle) {
-    await this.#changeInvoices(`/invoice/titles/${id}`, 'DELETE')
+    await this.#write(`/invoice/titles/${id}`, 'DELETE')
+    this.#titleChanges.remove(id)
+    await this.load('invoice')
   }
 
   async defaultTitle({ id }: InvoiceTitle) {
-    await this.#changeInvoices(`/invoice/titles/${id}/default`, 'PUT')
+    await this.#write(`/invoice/titles/${id}/default`, 'PUT')
+    this.#changeTitle(id, { isDefault: true })
+    await this.load('invoice')
   }
 
   async retryInvoice({ id }: InvoiceRequest) {
-    await this.#changeInvoices(`/invoice/${id}/retry`, 'POST')
+    await this.#write(`/invoice/${id}/retry`, 'POST')
+    await this.load('invoice')
   }
 
   /** Gives the number of the application. The title id is 0 for a new title. */
@@ -131,12 +143,15 @@ export class AccountExtras extends Model {
           saveTitle,
         }
     const body = { orderIds, invoiceType: GENERAL_INVOICE, ...title, email }
-    return String(await this.#changeInvoices('/invoice/apply', 'POST', body))
+    const number = await this.#write('/invoice/apply', 'POST', body)
+    for (const orderNo of orderIds) this.#orderChanges.remove(orderNo)
+    await this.load('invoice')
+    return String(number)
   }
 
   async #loadCoupons(current: () => boolean) {
-    const coupons = await this.library.api<Coupon[]>('/coupon/my')
-    if (current()) this.coupons = coupons
+    const read = () => this.library.api<Coupon[]>('/coupon/my')
+    await readList(this.library, current, read, (coupons) => (this.coupons = coupons))
   }
 
   async #loadInvitation(current: () => boolean) {
@@ -153,15 +168,17 @@ export class AccountExtras extends Model {
     const invoicesCurrent = this.#latestInvoices.begin()
     // The page that was on its way no longer counts.
     this.invoiceLoading = false
-    const [titles, orders, firstPage] = await Promise.all([
-      this.library.api<InvoiceTitle[]>('/invoice/titles'),
-      this.library.api<InvoicableOrder[]>('/invoice/orders/invoicable'),
-      this.#fetchInvoices(1),
-    ])
-    if (!current()) return
-    this.titles = titles
-    this.orders = orders
-    if (invoicesCurrent()) this.#takeInvoices(1, firstPage)
+    const read = () =>
+      Promise.all([
+        this.library.api<InvoiceTitle[]>('/invoice/titles'),
+        this.library.api<InvoicableOrder[]>('/invoice/orders/invoicable'),
+        this.#fetchInvoices(1),
+      ])
+    await readList(this.library, current, read, ([titles, orders, firstPage]) => {
+      this.titles = this.#titleChanges.applyTo(titles)
+      this.orders = this.#orderChanges.applyTo(orders)
+      if (invoicesCurrent()) this.#takeInvoices(1, [], firstPage)
+    })
   }
 
   #fetchInvoices(page: number) {
@@ -169,19 +186,20 @@ export class AccountExtras extends Model {
     return numberedPage<InvoiceRequest>(this.library, '/invoice/list', page, filter)
   }
 
-  #takeInvoices(page: number, { rows, hasMore }: NumberedPage<InvoiceRequest>) {
-    this.invoices = page > 1 ? [...this.invoices, ...rows] : rows
+  #takeInvoices(page: number, known: InvoiceRequest[], { rows, hasMore }: NumberedPage<InvoiceRequest>) {
+    this.invoices = [...known, ...rows]
     this.invoicePage = page
     this.invoiceHasMore = hasMore
   }
 
-  async #changeInvoices(path: string, method: HttpMethod, body?: RequestBody) {
-    const result = await this.#write(path, method, body)
-    await this.load('invoice')
-    return result
+  #changeTitle(id: number, values: Partial<InvoiceTitle>) {
+    // Only one is the default.
+    if (values.isDefault)
+      for (const title of this.titles) this.#titleChanges.change(title.id, { isDefault: false })
+    this.#titleChanges.change(id, values)
   }
 
-  #write(path: string, method: HttpMethod, body: RequestBody) {
+  #write(path: string, method: HttpMethod, body?: RequestBody) {
     return writeAlone(this, this.#latestWrite, () => this.library.api(path, method, body))
   }
 }

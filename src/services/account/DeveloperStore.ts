@@ -3,6 +3,7 @@ import { Latest } from '@/session/Latest'
 import { Model } from '@/session/Model'
 import { PAGE_SIZE } from '@/session/PagedList'
 import { readLatest } from '@/session/readLatest'
+import { readList } from '@/session/readList'
 import { writeAlone } from '@/session/writeAlone'
 
 export interface ApiKey {
@@ -67,15 +68,17 @@ export class DeveloperStore extends Model {
   }
 
   async load() {
-    await readLatest(this, this.#latestLoad, async (current) => {
-      const [keys, limits] = await Promise.all([
+    const read = () =>
+      Promise.all([
         this.library.api<ApiKey[]>('/user/openapi/getApiKeys'),
         this.library.api<RateLimitRow[]>('/user/getRateLimits'),
       ])
-      if (!current()) return
-      this.keys = keys.filter(({ id }) => !this.#revoked.has(id))
-      this.limits = limits
-      await this.loadLogs()
+    await readLatest(this, this.#latestLoad, async (current) => {
+      await readList(this.library, current, read, ([keys, limits]) => {
+        this.keys = keys.filter(({ id }) => !this.#revoked.has(id))
+        this.limits = limits
+      })
+      if (current()) await this.loadLogs()
     })
   }
 

@@ -4,6 +4,7 @@ import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
 import { OpenOrder } from '@/session/OpenOrder'
+import { noteWrite } from '@/session/readList'
 import { orderKey } from '@/session/SentOrders'
 import { whileBusy } from '@/session/writeAlone'
 import {
@@ -31,8 +32,8 @@ export class PurchaseStore extends Model {
   /** 0 for none. */
   couponId = 0
   busy = false
-  /** The account was read again after the pending order was paid, so its balance holds the purchase. */
-  credited = false
+  /** The account was read again after the pending order was paid. */
+  accountRead = false
   /** Why the last payment did not go through. */
   error = ''
   channels: string[] = []
@@ -67,6 +68,11 @@ export class PurchaseStore extends Model {
 
   get pending() {
     return this.order.pending
+  }
+
+  /** The balance holds what the pending order has paid for. The service may tell of a payment before it has credited it. */
+  get credited() {
+    return this.accountRead && JSON.stringify(this.library.rights) !== this.pending?.earlierRights
   }
 
   /** The quoted item can be paid here. */
@@ -202,7 +208,9 @@ export class PurchaseStore extends Model {
   async #createOrder(terms: OrderTerms) {
     this.#terms = terms
     this.#created = null
-    const purchase = { owner: this.owner(), orderNo: '', status: 'CREATING' }
+    const changesLater = terms.expectedPurchaseAction === 'RENEW_AT_EXPIRY'
+    const earlierRights = changesLater ? undefined : JSON.stringify(this.library.rights)
+    const purchase = { owner: this.owner(), orderNo: '', status: 'CREATING', earlierRights }
     // An abandoned request for the same thing lends its id: should it still arrive, the two are one order.
     const orderNo = await this.order.submit((requestId) => ({ ...purchase, requestId }), false)
     // The number is kept before anything can fail, so that the order can be closed.
@@ -228,11 +236,14 @@ export class PurchaseStore extends Model {
   }
 
   async #takeStatus(status: string) {
+    const isNew = status !== this.pending?.status
     this.order.update({ status })
     if (status !== 'PAY_SUCCESS') return
+    // It was paid elsewhere.
+    if (isNew) noteWrite(this.library)
     const current = this.order.follow()
     await this.library.account()
-    if (current()) this.credited = true
+    if (current()) this.accountRead = true
   }
 
   #drop() {
@@ -245,7 +256,7 @@ export class PurchaseStore extends Model {
     this.error = ''
     this.channels = []
     this.channel = ''
-    this.credited = false
+    this.accountRead = false
     this.#reading = undefined
   }
 }

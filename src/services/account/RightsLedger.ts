@@ -2,6 +2,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { Model } from '@/session/Model'
 import { readLatest } from '@/session/readLatest'
+import { readList } from '@/session/readList'
 import type { RightsLedgerRow } from './ledgerRows'
 import { numberedPage } from './numberedPage'
 
@@ -72,22 +73,30 @@ export class RightsLedger extends Model {
   }
 
   async #load(first: number, last = first) {
-    const { tab, startTime, endTime } = this
     this.adding = first > 1
-    await readLatest(this, this.#latest, async (current) => {
-      const range = startTime ? { startTime, endTime } : {}
-      let rows = this.adding ? this.rows : []
-      for (let page = first; ; page++) {
-        const reply = await numberedPage<RightsLedgerRow>(this.library, LEDGER_PATHS[tab], page, range)
-        if (!current()) return
-        const texts = new Set(rows.map((row) => JSON.stringify(row)))
-        // What was booked meanwhile moves the pages on, so a further page may bring rows again.
-        rows = [...rows, ...reply.rows.filter((row) => !texts.has(JSON.stringify(row)))]
-        const { total, hasMore } = reply
-        if (page < last && hasMore) continue
-        Object.assign(this, { rows, page, total, hasMore })
-        return
-      }
-    })
+    const known = this.adding ? this.rows : []
+    await readLatest(this, this.#latest, (current) =>
+      readList(
+        this.library,
+        current,
+        () => this.#read(known, first, last),
+        (pages) => Object.assign(this, pages),
+        () => this.#read([], 1, this.page),
+      ),
+    )
+  }
+
+  async #read(known: RightsLedgerRow[], first: number, last: number) {
+    const { tab, startTime, endTime } = this
+    const range = startTime ? { startTime, endTime } : {}
+    let rows = known
+    for (let page = first; ; page++) {
+      const reply = await numberedPage<RightsLedgerRow>(this.library, LEDGER_PATHS[tab], page, range)
+      const texts = new Set(rows.map((row) => JSON.stringify(row)))
+      // What was booked meanwhile moves the pages on, so a further page may bring rows again.
+      rows = [...rows, ...reply.rows.filter((row) => !texts.has(JSON.stringify(row)))]
+      const { total, hasMore } = reply
+      if (page >= last || !hasMore) return { rows, page, total, hasMore }
+    }
   }
 }

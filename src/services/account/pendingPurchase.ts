@@ -7,6 +7,8 @@ export interface PendingPurchase {
   orderNo: string
   /** "CREATING", "UNKNOWN" or a status of the service. */
   status: string
+  /** What the account held before, as JSON text; absent where the order doesn't change it at once. */
+  earlierRights?: string
 }
 
 const SETTLED_PURCHASE_STATES = ['PAY_SUCCESS', 'CLOSED', 'CLEAN', 'REFUNDED', 'REVOKED']

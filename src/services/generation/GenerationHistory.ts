@@ -3,7 +3,10 @@ import { isRunning } from '@/session/isRunning'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { OwnChanges } from '@/session/OwnChanges'
+import { notYetListed, readPages, type LoadedPages } from '@/session/PagedList'
 import { readLatest } from '@/session/readLatest'
+import { readList } from '@/session/readList'
 import type { PageResult } from '@/session/records'
 import type { GenerationKind, GenerationRecord } from './records'
 
@@ -24,6 +27,9 @@ export class GenerationHistory extends Model {
   loading = false
   error = ''
   readonly #latest = new Latest()
+  readonly #changes = new OwnChanges<GenerationRecord>(({ taskId }) => taskId)
+  /** What was started here, newest first: the service may list it only seconds later. */
+  #started: GenerationRecord[] = []
 
   constructor(private readonly library: AccountLibrary) {
     super()
@@ -31,16 +37,23 @@ export class GenerationHistory extends Model {
 
   /** The first page replaces the list, a later one adds to it. A load that still runs is overtaken. */
   async load(kind: GenerationKind, page: number) {
-    await readLatest(this, this.#latest, async (current) => {
-      const { records, total } = await this.#fetch(kind, page)
-      if (!current()) return
-      const known = page === 1 ? [] : this.records
-      // What was generated meanwhile moves the pages on, so a further page may bring records again.
-      const added = records.filter((record) => !known.some(({ taskId }) => taskId === record.taskId))
-      this.records = [...known, ...added]
-      this.page = page
-      this.total = records.length ? total : this.records.length
-    })
+    const load = (number: number) => this.#fetch(kind, number)
+    const read = () => readPages(load, page, page, () => (page === 1 ? [] : this.records))
+    await readLatest(this, this.#latest, (current) =>
+      readList(
+        this.library,
+        current,
+        read,
+        (pages) => this.#show(pages),
+        () => this.#readAll(kind, isRunning),
+      ),
+    )
+  }
+
+  /** Lists what was just started, at once. */
+  async showStarted(kind: GenerationKind, records: GenerationRecord[]) {
+    this.#started = [...records, ...this.#started]
+    await this.load(kind, 1)
   }
 
   /** Shows what still ran as it is now. With a new address the phone would fetch each of the other pictures again. */
@@ -59,7 +72,11 @@ export class GenerationHistory extends Model {
         const { records, total } = await this.#fetch(kind, page)
         if (!current()) return
         // Something was made or deleted that the list doesn't know of.
-        if (total !== this.total) return await this.load(kind, 1)
+        if (total !== this.total) {
+          const all = await this.#readAll(kind, isDue)
+          if (current()) this.#show(all)
+          break
+        }
         this.records = this.records.map(
           (known) => (isDue(known) && records.find(({ taskId }) => taskId === known.taskId)) || known,
         )
@@ -70,9 +87,9 @@ export class GenerationHistory extends Model {
     }
   }
 
-  /** Takes out a record that the service has deleted; a page that is on its way would bring it back. */
+  /** Takes out a record that the service has deleted. */
   remove(taskId: number) {
-    this.#stop()
+    this.#changes.remove(taskId)
     this.records = this.records.filter((record) => record.taskId !== taskId)
     this.total = Math.max(0, this.total - 1)
     // Later records moved up, so the next page to load is the one that the loaded ones now end in.
@@ -80,20 +97,42 @@ export class GenerationHistory extends Model {
   }
 
   clear() {
-    this.#stop()
+    this.#latest.drop()
+    this.#started = []
+    this.loading = false
     this.records = []
     this.total = 0
     this.page = 0
     this.error = ''
   }
 
-  #fetch(kind: GenerationKind, page: number) {
+  async #fetch(kind: GenerationKind, page: number) {
     const path = `/${kind}/generation/history?page=${page}&size=${PAGE_SIZE}`
-    return this.library.api<PageResult<GenerationRecord>>(path)
+    const { records, total } = await this.library.api<PageResult<GenerationRecord>>(path)
+    const listed = records.map(({ taskId }) => taskId)
+    const unlisted = page > 1 ? [] : notYetListed(this.library.paid.newTasks, listed)
+    const started = this.#changes.applyTo(this.#started).filter(({ taskId }) => unlisted.includes(taskId))
+    return { records: [...started, ...records], total: total + started.length }
   }
 
-  #stop() {
-    this.#latest.drop()
-    this.loading = false
+  /** All that is loaded, as it is now. What isn't due stays as it was, with its address. */
+  async #readAll(kind: GenerationKind, isDue: (record: GenerationRecord) => boolean) {
+    const pages = await readPages(
+      (page) => this.#fetch(kind, page),
+      1,
+      Math.ceil(this.records.length / PAGE_SIZE),
+    )
+    const settled = new Map(
+      this.records.filter((record) => !isDue(record)).map((known) => [known.taskId, known]),
+    )
+    return { ...pages, records: pages.records.map((record) => settled.get(record.taskId) ?? record) }
+  }
+
+  #show({ page, records, total }: LoadedPages<GenerationRecord>) {
+    const ids = new Set()
+    // What was generated meanwhile moves the pages on, so a further page may bring records again.
+    this.records = this.#changes.applyTo(records).filter(({ taskId }) => !ids.has(taskId) && ids.add(taskId))
+    this.page = page
+    this.total = total || this.records.length
   }
 }

@@ -252,12 +252,18 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
 
   /** Whatever stopped a press, its videos that have their task are listed and not offered again. */
   protected override async showStarted() {
-    const { accepted, items, kind } = this
+    const { accepted, items, kind, library } = this
     const missing = this.pending ? 0 : items.length - accepted.length
     if (missing && kind === 'video') this.count = missing
+    const started = accepted.map(({ requestId, task, taskId }) => ({
+      ...task,
+      taskId: taskId || library.paid.taskOf(requestId),
+      status: 0,
+      createTime: '',
+    }))
     await Promise.all([
       missing && this.#refreshRates(),
-      accepted.length && this.generated.load(kind, 1),
+      started.length && this.generated.showStarted(kind, started.toReversed()),
       refillReferences(this),
     ])
   }

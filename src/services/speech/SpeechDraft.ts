@@ -66,9 +66,7 @@ export class SpeechDraft extends Model implements SpeechContent {
   quoting = false
   /** Why the last quote, translation or voice failed. */
   error = ''
-  readonly history = new PagedList<WorkRecord>((page) =>
-    this.library.api(`/task/list?page=${page}&size=${PAGE_SIZE}&taskTypes=${SPEECH_TASKS.join()}`),
-  )
+  readonly history
   readonly translation: SpeechTranslation = new SpeechTranslation(this)
   readonly voicePages: VoicePages
   /** Every change of the job makes running quotes late. */
@@ -82,6 +80,9 @@ export class SpeechDraft extends Model implements SpeechContent {
   ) {
     super()
     this.voicePages = new VoicePages(library)
+    this.history = new PagedList<WorkRecord>(library, (page) =>
+      library.api(`/task/list?page=${page}&size=${PAGE_SIZE}&taskTypes=${SPEECH_TASKS.join()}`),
+    )
   }
 
   /** The job is being submitted, or has been. */

@@ -2,6 +2,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { Model } from '@/session/Model'
 import { PAGE_SIZE } from '@/session/PagedList'
+import { readList } from '@/session/readList'
 import type { VoiceRecord } from '@/session/records'
 
 const PATHS = { system: '/timbre/info/page', mine: '/user/timbre/info/page' }
@@ -24,13 +25,15 @@ export class VoicePages extends Model {
     const current = this.#latest.begin()
     this.source = source
     this.loading = true
-    if (!more) this.voices = []
+    const known = more ? this.voices : []
+    this.voices = known
     try {
-      const body = { offset: this.voices.length, limit: PAGE_SIZE }
-      const page = await this.library.api<VoiceRecord[]>(PATHS[source], 'POST', body)
-      if (!current()) return
-      this.voices = [...this.voices, ...page]
-      this.hasMore = page.length === PAGE_SIZE
+      const body = { offset: known.length, limit: PAGE_SIZE }
+      const read = () => this.library.api<VoiceRecord[]>(PATHS[source], 'POST', body)
+      await readList(this.library, current, read, (page) => {
+        this.voices = [...known, ...page]
+        this.hasMore = page.length === PAGE_SIZE
+      })
     } catch (error) {
       if (current()) throw error
     } finally {

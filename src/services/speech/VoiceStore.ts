@@ -3,6 +3,7 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { Model } from '@/session/Model'
 import { readLatest } from '@/session/readLatest'
+import { readList } from '@/session/readList'
 import type { VoiceRecord } from '@/session/records'
 import { writeAlone } from '@/session/writeAlone'
 
@@ -92,14 +93,11 @@ export class VoiceStore extends Model {
 
   mine() {
     const orderBy = this.orderBy === 'name' ? 'lastUsedTime' : this.orderBy
-    return this.#read(async (current) => {
-      const voices = await this.library.api('/user/timbre/info/page', 'POST', {
-        offset: 0,
-        limit: 200,
-        orderBy,
-      })
-      if (current()) this.library.voices = listOf(voices)
-    })
+    const read = () => this.library.api('/user/timbre/info/page', 'POST', { offset: 0, limit: 200, orderBy })
+    const { library } = this
+    const latest = library.latestVoiceOrder.begin()
+    const show = (voices: unknown) => (library.voices = library.voiceChanges.applyTo(listOf(voices)))
+    return this.#read((current) => readList(library, () => current() && latest(), read, show))
   }
 
   async save(voice: VoiceRecord, typedName: string, description: string) {
@@ -107,12 +105,16 @@ export class VoiceStore extends Model {
     // A designed voice comes with a longer description than can be typed here.
     const tooLong = description.length > LONGEST_VOICE_REMARK && description !== voice.remark
     if (!name || name.length > LONGEST_VOICE_NAME || tooLong) throw new Error('INVALID_NAME')
-    await this.#mutate('/user/timbre/info/saveUpdate', 'POST', { id: voice.id, name, description })
+    const body = { id: voice.id, name, description }
+    await this.#mutate('/user/timbre/info/saveUpdate', 'POST', body, () =>
+      this.library.voiceChanges.change(voice.id, { name, remark: description }),
+    )
   }
 
   async remove(voice: VoiceRecord) {
     if (!voice.timbreUserId) throw new Error('VOICE_NOT_OWNED')
-    await this.#mutate(`/user/timbre/info/delete?timbreUserId=${voice.timbreUserId}`, 'GET')
+    const path = `/user/timbre/info/delete?timbreUserId=${voice.timbreUserId}`
+    await this.#mutate(path, 'GET', undefined, () => this.library.voiceChanges.remove(voice.id))
   }
 
   activate(voice: VoiceRecord) {
@@ -126,6 +128,7 @@ export class VoiceStore extends Model {
       const action = collected ? 'collect' : 'unCollect'
       await this.library.api(`/user/timbre/info/${action}?timbreId=${encodeURIComponent(voice.id)}`)
       if (!current()) return
+      this.library.voiceChanges.change(voice.id, { collected, collectCount })
       for (const record of [voice, ...this.system, ...this.library.voices]) {
         if (record.id === voice.id) Object.assign(record, { collected, collectCount })
       }
@@ -169,10 +172,12 @@ export class VoiceStore extends Model {
     await readLatest(this, this.#latestRead, read)
   }
 
-  #mutate(path: string, method: HttpMethod, body?: RequestBody) {
+  #mutate(path: string, method: HttpMethod, body?: RequestBody, accept = () => {}) {
     return writeAlone(this, this.#latestWrite, async (current) => {
       await this.library.api(path, method, body)
-      if (current()) await this.mine()
+      if (!current()) return
+      accept()
+      await this.mine()
     })
   }
 }

@@ -25,6 +25,8 @@ export class VoiceSubmission extends Model {
   /** A look-up has brought no such voice, so the record may be dropped. */
   mayGiveUp = false
   sending = false
+  /** The ids of the voices made in this run, which the service may not list yet. */
+  readonly #made: string[] = []
 
   constructor(
     private readonly library: AccountLibrary,
@@ -61,12 +63,13 @@ export class VoiceSubmission extends Model {
       throw new Error('CLONE_ARRIVED_LATE')
     }
     const { owner } = this.library.session()
-    const record = { owner, ...sign, priorIds: voices.map(({ id }) => id) }
+    const record = { owner, ...sign, priorIds: [...voices.map(({ id }) => id), ...this.#made] }
     this.#stored.store(record)
     this.pending = record
     this.sending = true
     try {
       const reply = await order()
+      this.#made.push(String(reply))
       this.#forget(record)
       // What was dropped meanwhile is this very voice, in a tab that has yet to hear of it.
       this.#dropped = this.#dropped.slice(dropped.length)

@@ -70,6 +70,16 @@ test('one change at a time, until the session ends', async () => {
   expect([store.busy, (await store.assetDetail(clip!.id)).name]).toEqual([false, 'third.mp4'])
 })
 
+test('a list that can’t be read once all it showed was deleted is no empty one', async () => {
+  const { service, library } = testUser()
+  const { assets } = library
+  service.fill(PHONE_NUMBER, { assets: 25 })
+  await assets.search()
+  service.fault({ method: 'GET', path: '/asset/list', effect: 'never-arrives', times: 2 })
+  await new CollectionsStore(library).deleteAssets(assets.records.map(({ id }) => id))
+  expect(assets.failure).toBeTruthy()
+})
+
 test('a page that arrives before the answer to a deletion leaves no asset out', async () => {
   const { service, library, phone } = testUser()
   const { assets } = library

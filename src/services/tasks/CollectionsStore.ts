@@ -2,7 +2,9 @@ import type { HttpMethod } from '@/platform/types'
 import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { Model } from '@/session/Model'
+import { OwnChanges } from '@/session/OwnChanges'
 import { readLatest } from '@/session/readLatest'
+import { readList } from '@/session/readList'
 import type { AssetRecord, WorkRecord } from '@/session/records'
 import { toggled } from '@/session/toggled'
 import { isRetryable } from '@/session/workFailures'
@@ -61,6 +63,8 @@ export class CollectionsStore extends Model {
   readonly #latestScope = new Latest()
   readonly #latestWorkKpi = new Latest()
   readonly #latestWrite = new Latest()
+  readonly #groupChanges = new OwnChanges<ProjectGroup>(({ id }) => id)
+  readonly #roleChanges = new OwnChanges<ProjectRole>(({ id }) => id)
 
   constructor(readonly library: AccountLibrary) {
     super()
@@ -69,19 +73,21 @@ export class CollectionsStore extends Model {
   /** Loads groups, counts and roles, all or nothing. */
   async loadScope() {
     const id = this.library.assetProjectId
-    await readLatest(this, this.#latestScope, async (current) => {
-      const [groups, kpi, kindCounts, roles] = await Promise.all([
+    const read = () =>
+      Promise.all([
         this.library.api<ProjectGroup[]>('/project/list'),
         this.library.api<ScopeKpi>(statsPath(id)),
         this.library.api<Record<string, unknown>>(`/asset/kind-counts${id ? `?projectId=${id}` : ''}`),
         id ? this.library.api<ProjectRole[]>(`/project/${id}/roles`) : [],
       ])
-      if (!current()) return
-      this.groups = groups
-      this.kpi = kpi
-      this.kindCounts = kindCounts
-      this.roles = roles
-    })
+    await readLatest(this, this.#latestScope, (current) =>
+      readList(this.library, current, read, ([groups, kpi, kindCounts, roles]) => {
+        this.groups = this.#groupChanges.applyTo(groups)
+        this.kpi = kpi
+        this.kindCounts = kindCounts
+        this.roles = this.#roleChanges.applyTo(roles)
+      }),
+    )
   }
 
   /** Shows one group, or all assets without an id. */
@@ -94,9 +100,9 @@ export class CollectionsStore extends Model {
   }
 
   async loadWorkKpi() {
-    const current = this.#latestWorkKpi.begin()
-    const kpi = await this.library.api<ScopeKpi>(statsPath(this.library.workScope.projectId))
-    if (current()) this.workKpi = kpi
+    const path = statsPath(this.library.workScope.projectId)
+    const read = () => this.library.api<ScopeKpi>(path)
+    await readList(this.library, this.#latestWorkKpi.begin(), read, (kpi) => (this.workKpi = kpi))
   }
 
   assetDetail(assetId: number) {
@@ -121,9 +127,9 @@ export class CollectionsStore extends Model {
     const valid = validName(name, ASSET_NAME_LENGTH)
     await this.#write(`/asset/${asset.id}`, 'PATCH', { name: valid })
     const { assets } = this.library
-    // It may no longer belong to what was searched for, and a list that is on its way may hold the old name.
-    if (assets.keyword || assets.refreshing) await assets.search()
-    else assets.update({ ...asset, name: valid })
+    assets.change(asset.id, { name: valid })
+    // It may no longer belong to what was searched for.
+    if (assets.keyword) await assets.search()
   }
 
   async moveAssets(assetIds: number[], targetProjectId: number) {
@@ -142,24 +148,30 @@ export class CollectionsStore extends Model {
     void this.library.account().catch(() => {})
     void this.loadScope()
     this.selectedAssets = []
-    const left = assets.records.filter(({ id }) => !assetIds.includes(id)).length
-    // The list keeps its place, unless nothing of it is left or its further pages could leave a gap.
+    const { length } = assets.records
     const moved = assets.loading || assets.page !== page
-    if (moved || !left || left + assetIds.length > assets.records.length) await assets.search()
-    else for (const id of assetIds) assets.remove(id)
+    for (const id of assetIds) assets.remove(id)
+    const left = assets.records.length
+    // The list keeps its place, unless nothing of it is left or its further pages could leave a gap.
+    if (moved || !left || left + assetIds.length > length) await assets.search()
   }
 
   async saveGroup(group: ProjectGroup | undefined, name: string, description: string) {
     const body = { name: validName(name, GROUP_NAME_LENGTH), description }
     if (description.length > GROUP_DESCRIPTION_LENGTH) throw new Error('INVALID_NAME')
-    if (group) await this.#write(`/project/${group.id}`, 'PUT', body)
-    else await this.#write('/project/create', 'POST', body)
+    if (group) {
+      await this.#write(`/project/${group.id}`, 'PUT', body)
+      this.#groupChanges.change(group.id, body)
+    } else {
+      await this.#write('/project/create', 'POST', body)
+    }
     await this.loadScope()
   }
 
   async deleteGroup(group: ProjectGroup) {
     if (group.isDefault === 1) throw new Error('DEFAULT_GROUP')
     await this.#write(`/project/${group.id}`, 'DELETE')
+    this.#groupChanges.remove(group.id)
     const { assetProjectId } = this.library
     await this.group(assetProjectId === group.id ? undefined : assetProjectId)
   }
@@ -169,13 +181,18 @@ export class CollectionsStore extends Model {
     const { assetProjectId } = this.library
     if (!assetProjectId) throw new Error('INVALID_NAME')
     const valid = validName(name)
-    if (role) await this.#write(`/project/roles/${role.id}`, 'PUT', { name: valid, timbreId })
-    else await this.#write(`/project/${assetProjectId}/roles`, 'POST', { name: valid, gender })
+    if (role) {
+      await this.#write(`/project/roles/${role.id}`, 'PUT', { name: valid, timbreId })
+      this.#roleChanges.change(role.id, { name: valid, timbreId })
+    } else {
+      await this.#write(`/project/${assetProjectId}/roles`, 'POST', { name: valid, gender })
+    }
     await this.loadScope()
   }
 
   async deleteRole(role: ProjectRole) {
     await this.#write(`/project/roles/${role.id}`, 'DELETE')
+    this.#roleChanges.remove(role.id)
     await this.loadScope()
   }
 

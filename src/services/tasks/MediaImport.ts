@@ -255,6 +255,7 @@ export class MediaImport extends Model {
       const body = { name, duration, projectId }
       const asset = await this.library.api<{ id: number }>(`${slot}/media-asset`, 'POST', body)
       if (!current()) return
+      this.library.noteUpload(asset.id)
       Object.assign(file, { state: 'done', progress: 100, assetId: asset.id })
       this.remember()
       if (file.path !== file.previewPath) void releaseMedia(file.path)
