@@ -101,6 +101,22 @@ test('a task is proposed for an uploaded video, followed to its end, and reads t
   await vi.waitFor(() => expect(app.totalCredits).toBe(agent.balance))
 })
 
+test('who leaves the chat while a task is confirmed finds it at home, though the service lists it later', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
+  const { works } = app.models.library
+  service.lag(1500)
+  await works.search()
+  await ask(user, '生成一张海报')
+  service.clock(0)
+  vi.useFakeTimers({ now: Date.now() + 60_000 })
+  void confirm('plan')(app)
+  await vi.waitFor(() => expect(user.account().tasks).toHaveLength(1))
+  app.navigation.switchTab('home')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(works.records).toHaveLength(1)
+})
+
 test('an upload that was cancelled holds up no message, and its file joins none when it arrives after all', async () => {
   const { app, phone, account } = await signedInApp()
   const agent = await openChat(app)
@@ -328,6 +344,19 @@ test('a proposed redo that one tab has started is not offered in another', async
   for (const app of [user.app, other]) app.navigation.dispose()
 })
 
+test('whoever comes back to the chat sees at once what another tab has redone', async () => {
+  const user = await signedInApp()
+  await finishedPlan(user)
+  await ask(user, '你好')
+  user.app.navigation.hide()
+  const other = await reloadedApp(user.phone)
+  await openChat(other)
+  await redo('voice')(other)
+  await user.app.navigation.show()
+  expect(card(user.app, 'plan_group').data.canvasRunId).toBe(card(other, 'plan_group').data.canvasRunId)
+  for (const app of [user.app, other]) app.navigation.dispose()
+})
+
 test('a step whose redo lost its reply can be redone again later, and hides no newer run', async () => {
   const user = await signedInApp()
   const agent = await finishedPlan(user)
@@ -345,6 +374,28 @@ test('a step whose redo lost its reply can be redone again later, and hides no n
     await planEnds(user.app)
     runs.add(card(user.app, 'plan_group').data.canvasRunId)
     expect([runs.size, user.account().charges]).toEqual([ran, ran])
+  }
+  agent.pause()
+})
+
+test('what was asked, paid and redone a moment ago stays, though the history lacks it yet', async () => {
+  const user = await signedInApp()
+  const agent = await ask(user, '你好')
+  const api = agent.api.bind(agent)
+  const shown = () => agent.items.map(({ data, kind, state }) => [kind, state, data.canvasRunId])
+  for (const act of [() => ask(user, '一键成片'), confirm('plan_group'), redo('voice')]) {
+    const earlier = await api(`${agent.path}/messages`)
+    await act(user.app)
+    await vi.waitFor(() => expect(['pending', 'success']).toContain(card(user.app, 'plan_group').state))
+    const before = shown()
+    const partial = (await api<AgentMessage[]>(`${agent.path}/messages`)).slice(0, -1)
+    for (const history of [earlier, partial]) {
+      vi.spyOn(agent, 'api').mockResolvedValueOnce(history)
+      await agent.refresh()
+      expect([agent.answerDue, shown()]).toEqual([true, before])
+    }
+    await agent.refresh()
+    expect(agent.answerDue).toBe(false)
   }
   agent.pause()
 })
@@ -401,6 +452,20 @@ test('a plan whose canvas was deleted is history, and is asked for no more', asy
   await planEnds(user.app, 'history')
   expect(card(user.app, 'plan_group').data.canvasRunId).toBe('')
   agent.pause()
+})
+
+test('a plan is not taken for a deleted one while neither its run nor its canvas is told of yet', async () => {
+  const user = await signedInApp()
+  const { app, phone, service } = user
+  await ask(user, '一键成片')
+  service.lag(60_000)
+  await app.models.library.api('/canvas')
+  service.fault({ method: 'GET', path: '/canvas/runs/*', effect: 'refuse', times: 100 })
+  await confirm('plan_group')(app)
+  const reloaded = await reloadedApp(phone)
+  await openChat(reloaded)
+  expect([app, reloaded].map((each) => card(each, 'plan_group').state)).toEqual(['running', 'running'])
+  for (const each of [app, reloaded]) each.navigation.dispose()
 })
 
 test('live updates come back ever more slowly, and say so once they have been away for a while', async () => {

@@ -4,10 +4,12 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { OwnChanges } from '@/session/OwnChanges'
+import { isSettled, readList } from '@/session/readList'
 import { isId } from '@/session/valueChecks'
 import type { AgentAttachment, AgentConversation, AgentItem, AgentMessage } from './agentRecords'
 import { ConversationEvents } from './ConversationEvents'
-import { historyItems } from './historyItems'
+import { historyItems, isBehind } from './historyItems'
 import { Outcomes } from './Outcomes'
 import { confirmProposal, rerunStep } from './proposals'
 import { Turns } from './Turns'
@@ -51,7 +53,7 @@ export class AgentSession extends Model {
   actionError = ''
   /** The outcome of the last turn is not known, so nothing is sent until the history was read again. */
   needsRefresh = false
-  /** The last turn was cut short here, and the history doesn't hold its answer yet. */
+  /** The history doesn't hold all of the last turn yet, such as the answer of one that was cut short here. */
   answerDue = false
   /** The credits spent in this conversation. */
   subtotal = 0
@@ -72,6 +74,10 @@ export class AgentSession extends Model {
   readonly #latestLists = {
     conversations: new Latest(() => this.library.session()),
     archived: new Latest(() => this.library.session()),
+  }
+  readonly #listChanges = {
+    conversations: new OwnChanges<AgentConversation>(({ conversationId }) => conversationId),
+    archived: new OwnChanges<AgentConversation>(({ conversationId }) => conversationId),
   }
   readonly #latestHistory = new Latest()
   readonly #latestUsage = new Latest()
@@ -122,8 +128,10 @@ export class AgentSession extends Model {
     this.listsLoading.add(name)
     this.listError = ''
     try {
-      const list = await this.library.api<AgentConversation[]>(archived ? `${LIST}?archived=true` : LIST)
-      if (current()) this[name] = list
+      const read = () => this.library.api<AgentConversation[]>(archived ? `${LIST}?archived=true` : LIST)
+      await readList(this.library, current, read, (list) => {
+        this[name] = this.#listChanges[name].applyTo(list)
+      })
     } catch (error) {
       if (current()) this.listError = messageOf(error)
     } finally {
@@ -181,14 +189,19 @@ export class AgentSession extends Model {
       ])
       if (!current() || this.busy) return
       if (!fresh()) return await this.refresh()
-      const history = JSON.stringify(rows)
+      const [history, items] = [JSON.stringify(rows), historyItems(rows)]
+      // What has just come in may be missing yet. What is in doubt is for the history to tell.
+      const isNewer = !this.#shownHistory && !this.needsRefresh && !this.turns.inDoubt
+      const isLate = isNewer && !isSettled(this.library) && isBehind(items, this.items)
       // While an answer is awaited, plans keep what is known of their runs until the history tells something new.
-      if (!this.answerDue || history !== this.#shownHistory) this.items = historyItems(rows)
-      this.#shownHistory = history
+      if (!isLate && (!this.answerDue || history !== this.#shownHistory)) {
+        this.items = items
+        this.#shownHistory = history
+      }
       // A task may have ended since the question.
       const unanswered = this.items.findLast(({ kind }) => kind !== 'result')?.kind === 'user'
       const cutAt = this.turns.cutAt.get(this.activeId) ?? 0
-      this.answerDue = unanswered && Date.now() - cutAt < ANSWER_MS
+      this.answerDue = isLate || (unanswered && Date.now() - cutAt < ANSWER_MS)
       Object.assign(this, { subtotal: usage.conversationSubtotal, balance: usage.balanceCredits })
       Object.assign(this, { unread: false, needsRefresh: false, error: '', actionError: '' })
       this.revision++
@@ -245,12 +258,17 @@ export class AgentSession extends Model {
     const title = typed.trim()
     if (this.busy || !title || title.length > MAX_TITLE) return
     await this.api(pathOf(conversationId), 'PATCH', { title })
+    this.#listChanges.conversations.change(conversationId, { title })
     await this.loadList()
   }
 
   async archive(conversationId: string, unarchive = false) {
     if (this.busy) return
     await this.api(`${pathOf(conversationId)}/${unarchive ? 'unarchive' : 'archive'}`, 'POST')
+    const { conversations, archived } = this.#listChanges
+    const [left, entered] = unarchive ? [archived, conversations] : [conversations, archived]
+    left.remove(conversationId)
+    entered.change(conversationId, {})
     if (!unarchive && conversationId === this.activeId) this.newDraft()
     await this.loadList()
     if (unarchive) await this.loadList(true)

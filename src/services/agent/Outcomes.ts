@@ -1,5 +1,6 @@
 import type { CanvasRun, CanvasSummary } from '@/services/canvas/canvasRecords'
 import { Latest } from '@/session/Latest'
+import { isSettled } from '@/session/readList'
 import type { WorkRecord } from '@/session/records'
 import { idText, stepsOf, type AgentItem, type AgentItemState } from './agentRecords'
 import type { AgentSession } from './AgentSession'
@@ -16,6 +17,8 @@ const RUN_ENDS: Record<string, AgentItemState> = {
 
 /** Keeps the cards of launched tasks and plans up to date. A read that fails is made up for by the next. */
 export class Outcomes {
+  /** The runs that the service has told of. */
+  readonly #known = new Set<string>()
   readonly #latestPoll = new Latest()
   #timer: ReturnType<typeof setTimeout> | undefined
 
@@ -48,11 +51,15 @@ export class Outcomes {
     if (!agent.visible || !agent.activeId || !agent.authenticated) return
     const [shown, latest] = [agent.follow(), this.#latestPoll.follow()]
     const read = async (plan: AgentItem) => {
-      const { canvasId, canvasRunId } = plan.data
+      const { canvasId } = plan.data
+      const runId = idText(plan.data.canvasRunId)
       const run = await agent
-        .api<CanvasRun | null>(`/canvas/runs/${encodeURIComponent(idText(canvasRunId))}`)
+        .api<CanvasRun | null>(`/canvas/runs/${encodeURIComponent(runId)}`)
         .catch(() => undefined)
-      const gone = !run && !(await this.#hasCanvas(canvasId))
+      if (run) this.#known.add(runId)
+      // A run that was just launched may not be told of yet, nor its canvas.
+      const isTold = this.#known.has(runId) || isSettled(agent.library)
+      const gone = !run && isTold && !(await this.#hasCanvas(canvasId))
       if (!latest()) return
       if (gone)
         Object.assign(plan, { state: 'history', data: { ...plan.data, canvasId: '', canvasRunId: '' } })

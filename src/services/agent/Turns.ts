@@ -2,6 +2,7 @@ import { ServiceError } from '@/platform/ServiceError'
 import type { StreamEvent, TransferHandle } from '@/platform/types'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
+import { noteWrite } from '@/session/readList'
 import { idText, makeItem, parseAgentEvent, type AgentItem, type AgentItemState } from './agentRecords'
 import type { AgentSession } from './AgentSession'
 import { applyEvent } from './applyEvent'
@@ -91,6 +92,8 @@ export class Turns {
       applyEvent(agent, type, payload, target)
     }
     agent.outdateHistory()
+    // It may start work, and no other request tells of that. Whoever leaves the chat meanwhile is to see it too.
+    noteWrite(agent.library)
     try {
       this.#turn = agent.platform.stream!(
         `${agent.path}/${kind}`,
@@ -106,6 +109,8 @@ export class Turns {
       else agent.actionError = messageOf(error)
     }
     if (!current()) return ending
+    // What it has started last may be as new as its end.
+    noteWrite(agent.library)
     this.#end(ending ? 'complete' : 'interrupted')
     // The service names a conversation after its first turn.
     void agent.loadList()

@@ -1,4 +1,5 @@
 import { type JsonObject, parseJsonObject } from '@/session/jsonValues'
+import { noteWrite } from '@/session/readList'
 import { idText, makeItem, type AgentItem } from './agentRecords'
 import type { AgentSession } from './AgentSession'
 
@@ -28,6 +29,7 @@ const launched: Effect = (agent, payload, target) => {
   agent.needsRefresh = false
   plan.state = 'running'
   plan.data = { ...plan.data, ...payload }
+  noteWrite(agent.library)
   void agent.outcomes.refreshPlans()
 }
 

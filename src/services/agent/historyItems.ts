@@ -22,6 +22,22 @@ export function historyItems(rows: AgentMessage[]) {
   return items
 }
 
+const lasting = (items: AgentItem[]) =>
+  items.filter(({ kind, text }) => kind === 'user' || kind.startsWith('plan') || text.trim())
+/** The id of the task or run that was last started from a plan; 0 for none. The newer one has the higher id. */
+const startedBy = ({ data, kind, taskId }: AgentItem) =>
+  Number(kind === 'plan' ? taskId : data.canvasRunId) || 0
+
+/** Whether a history lacks a question, an answer or a plan that the chat shows, or what a plan has started. */
+export function isBehind(history: AgentItem[], shown: AgentItem[]) {
+  const isOlder = (item: AgentItem) =>
+    shown.some(
+      (known) =>
+        known.kind === item.kind && known.actionId === item.actionId && startedBy(item) < startedBy(known),
+    )
+  return lasting(history).length < lasting(shown).length || history.some(isOlder)
+}
+
 function itemOf(row: AgentMessage) {
   const item = makeItem(row.role, { id: `history:${row.seq}`, text: row.content ?? '' })
   if (row.role === 'system' || (row.role === 'assistant' && !item.text.trim())) return undefined
