@@ -57,6 +57,20 @@ test('a run that was accepted is no failure, though it can’t be read', async (
   expect(canvas.run?.status).toBe('PENDING')
 })
 
+test('a run that the service doesn’t list yet is shown to who opens its canvas again, also after a reload', async () => {
+  const { user, service, canvas } = await quoted()
+  service.lag(5000)
+  // What nobody has asked for before is up to date.
+  await Promise.all([canvas.refreshRuns(), user.app.models.library.api('/canvas')])
+  const runId = await canvas.confirmRun()
+  for (const { models } of [user.app, await reloadedApp(user.phone)]) {
+    await models.canvas.list()
+    expect(models.canvas.canvases[0]!.latestRunStatus).toBeTruthy()
+    await models.canvas.open(canvas.id)
+    expect(String(models.canvas.run?.id)).toBe(runId)
+  }
+})
+
 test('a run that has ended out of sight has ended in the list', async () => {
   const { user, canvas } = await quoted()
   await canvas.confirmRun()

@@ -294,6 +294,29 @@ test('a run waits for the pick; another pick later leaves the next step out of d
   expect(canRefresh(canvas, 'motion')).toBe(true)
 })
 
+test('a run that goes on only a moment after its pick is followed', async () => {
+  const { user, canvas } = await withTemplate('storyboard')
+  setParam(canvas, 'concepts', { imageCount: 2 })
+  await run(canvas, user)
+  user.service.clock(0)
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  canvas.resume()
+  const { library } = canvas
+  const api = library.api.bind(library)
+  const waiting = await api(`/canvas/runs/${canvas.run!.id}`)
+  const late = vi
+    .spyOn(library, 'api')
+    .mockImplementation((path, ...call) =>
+      path.startsWith('/canvas/runs/') ? Promise.resolve(structuredClone(waiting)) : api(path, ...call),
+    )
+  await canvas.selectImages(nodeOf(canvas, 'concepts').id, [1])
+  expect(canvas.run!.status).toBe('AWAITING_SELECTION')
+  late.mockRestore()
+  await vi.advanceTimersByTimeAsync(2000)
+  await vi.waitFor(() => expect(canvas.run!.status).toBe('RUNNING'))
+  canvas.pause()
+})
+
 test('a canvas that is opened with a run shows it until it is over, and then what was made last', async () => {
   const { user, canvas } = await withTemplate('storyboard')
   setParam(canvas, 'concepts', { imageCount: 2 })
@@ -525,4 +548,25 @@ test('references that were picked in a step give way to what an edge brings', as
   setParam(canvas, step, { referenceAssetIds: [1] })
   canvas.connect(picture, step, 'referenceImage')
   expect(dataOf(canvas, step).params).not.toHaveProperty('referenceAssetIds')
+})
+
+test('the canvases tell of what was just saved, renamed or deleted, however late the service lists it', async () => {
+  const { service, canvas } = await withTemplate('storyboard')
+  const { name } = canvas
+  const names = async () => {
+    await canvas.list()
+    return canvas.canvases.map((summary) => summary.name)
+  }
+  service.lag(60_000)
+  expect(await names()).toEqual([])
+  await canvas.resumeDraft()
+  await canvas.save()
+  expect(await names()).toEqual([name])
+  const { id } = canvas
+  await canvas.open(id)
+  canvas.name = 'Series'
+  await canvas.save()
+  expect(await names()).toEqual(['Series'])
+  await canvas.deleteCanvas(id)
+  expect(await names()).toEqual([])
 })

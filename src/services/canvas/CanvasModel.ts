@@ -4,13 +4,15 @@ import type { AccountLibrary } from '@/session/AccountLibrary'
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
 import { Model } from '@/session/Model'
+import { OwnChanges } from '@/session/OwnChanges'
+import { readList } from '@/session/readList'
 import type { AssetKind } from '@/session/records'
 import { noneIfRefused } from '@/session/SentOrders'
 import { whileBusy } from '@/session/writeAlone'
 import * as edits from './boardEdits'
 import { boardToGraph, boundAssetIds, graphToBoard } from './boardGraph'
 import { arrangeNodes } from './boardLayout'
-import { CanvasDrafts, runsPath } from './CanvasDrafts'
+import { CanvasDrafts } from './CanvasDrafts'
 import { CanvasLaunch } from './CanvasLaunch'
 import type {
   BoardEdge,
@@ -91,12 +93,12 @@ export class CanvasModel extends Model {
   readonly drafts: CanvasDrafts
   /** Whose canvas is open. */
   #ownerId = 0
-  /** The ids of deleted canvases, which a list that was asked for before still holds. */
-  readonly #deleted = new Set<RecordId>()
+  readonly #listChanges = new OwnChanges<CanvasSummary>(({ id }) => String(id))
   /** The stored draft of the open canvas as this tab last read or wrote it. */
   #knownDraft = ''
   /** A turn for each canvas that is opened; a new token of the same user does not end it. */
   readonly #turns = new Latest(() => ({ owner: this.owner(), token: '' }))
+  readonly #latestList = new Latest()
   readonly #saving = new CanvasSaving(this)
   readonly #launch: CanvasLaunch
   readonly #following = new RunFollowing(this)
@@ -193,9 +195,20 @@ export class CanvasModel extends Model {
   }
 
   async #loadCanvases() {
-    const current = this.follow()
-    const canvases = await this.library.api<CanvasSummary[] | null>('/canvas')
-    if (current()) this.canvases = (canvases ?? []).filter(({ id }) => !this.#deleted.has(String(id)))
+    const [sameTurn, latest] = [this.follow(), this.#latestList.begin()]
+    const read = () =>
+      Promise.all([this.library.api<CanvasSummary[] | null>('/canvas'), this.#following.unlisted()])
+    await readList(
+      this.library,
+      () => sameTurn() && latest(),
+      read,
+      ([canvases, paid]) => {
+        this.canvases = this.#listChanges.applyTo(canvases ?? []).map((canvas) => {
+          const run = paid.find(({ canvasId }) => String(canvasId) === String(canvas.id))
+          return run ? { ...canvas, latestRunStatus: run.status } : canvas
+        })
+      },
+    )
   }
 
   async ensureCatalog() {
@@ -216,13 +229,13 @@ export class CanvasModel extends Model {
     await this.#whileLoading(async (current) => {
       const [record, runs, materials] = await Promise.all([
         this.library.api<CanvasRecord>(`/canvas/${id}`),
-        this.library.api<CanvasRunSummary[] | null>(runsPath(id)),
+        this.#following.list(id),
         this.library.api<CanvasMaterials | null>(`/canvas/${id}/materials`),
         this.#loadCatalog(),
       ])
       if (!current()) return
       this.#showRecord(record)
-      this.runs = runs ?? []
+      this.runs = runs
       this.materials = wholeMaterials(materials)
       this.#launch.order.restore()
       this.nodes = mergeMaterials(this.nodes, this.materials.nodes)
@@ -305,8 +318,8 @@ export class CanvasModel extends Model {
       await this.library.api(`/canvas/${canvasId}`, 'DELETE')
       if (!current()) return
       this.drafts.removeAll(String(canvasId))
-      this.#deleted.add(String(canvasId))
-      this.canvases = this.canvases.filter(({ id }) => String(id) !== String(canvasId))
+      this.#listChanges.remove(String(canvasId))
+      this.canvases = this.#listChanges.applyTo(this.canvases)
     })
   }
 
@@ -315,6 +328,7 @@ export class CanvasModel extends Model {
     this.#ownerId = 0
     this.drafts.clear()
     this.earlierPicks.clear()
+    this.#listChanges.clear()
     Object.assign(this, { canvases: [], catalog: [], launchRequested: '' })
     Object.assign(this, { loading: false, busy: false, editing: false })
   }
@@ -357,6 +371,13 @@ export class CanvasModel extends Model {
 
   markSaved() {
     this.saved = this.#content.value
+  }
+
+  /** The service may list the open canvas, or its new name, only seconds after it was saved. */
+  noteSaved(name: string, isNew: boolean) {
+    if (isNew) this.#listChanges.add({ id: this.canvas!.id, name })
+    else this.#listChanges.change(this.id, { name })
+    this.canvases = this.#listChanges.applyTo(this.canvases)
   }
 
   addResource = (type: AssetKind) => this.#edit(() => edits.addResource(this, type))

@@ -58,8 +58,10 @@ export class CanvasSaving {
     const { model } = this
     const body = { name: model.name.trim(), graphJson: JSON.stringify(model.graph) }
     if (!body.name) throw new Error('INVALID_NAME')
-    await (model.id ? this.#update(body, current) : this.#create(body, current))
+    const isNew = !model.id
+    await (isNew ? this.#create(body, current) : this.#update(body, current))
     if (!current()) return
+    model.noteSaved(body.name, isNew)
     const record = await this.#read()
     if (!current()) return
     model.canvas = record

@@ -1,5 +1,6 @@
 import { Latest } from '@/session/Latest'
 import { messageOf } from '@/session/messageOf'
+import { readList } from '@/session/readList'
 import { runsPath } from './CanvasDrafts'
 import type { CanvasModel } from './CanvasModel'
 import type {
@@ -45,12 +46,22 @@ export class RunFollowing {
     const [sameCanvas, latest] = [model.follow(), this.#reads.begin()]
     // A poll meanwhile would take the place of what was asked for.
     this.stop()
-    const run = await model.library
-      .api<CanvasRun>(`/canvas/runs/${runId}?page=${page}&size=${RUN_PAGE_SIZE}`)
-      .finally(() => latest() && this.#schedule())
-    if (!sameCanvas() || !latest()) return
+    const read = () =>
+      model.library.api<CanvasRun>(`/canvas/runs/${runId}?page=${page}&size=${RUN_PAGE_SIZE}`)
+    const show = (run: CanvasRun) => {
+      this.#show(run, page, polled)
+      polled = true
+    }
+    // A run may go on only a moment after a pick.
+    await readList(model.library, () => sameCanvas() && latest(), read, show).finally(
+      () => latest() && this.#schedule(),
+    )
+  }
+
+  #show(run: CanvasRun, page: number, polled: boolean) {
+    const { model } = this
     if (String(run.canvasId) !== model.id) throw new Error('canvas.partial.missingContext')
-    const reloaded = String(model.run?.id) === String(runId) && model.runPage === page
+    const reloaded = String(model.run?.id) === String(run.id) && model.runPage === page
     const shownKey = reloaded ? model.currentItem?.itemKey : undefined
     if (polled && isRunActive(run.status)) keepAddresses(run, model.run!)
     model.run = run
@@ -62,6 +73,7 @@ export class RunFollowing {
     if (model.error === this.#readError) model.error = ''
     this.apply()
     this.#schedule()
+    if (polled && !isRunActive(status)) void this.#unasked(() => this.#refreshMaterials())
   }
 
   /** The run is paid and going, so a read that fails now is no failure of the launch: it shows as pending and is polled. */
@@ -82,17 +94,40 @@ export class RunFollowing {
     if (current()) await this.refreshRuns()
   }
 
+  /** The runs of a canvas, also what was just paid and isn't listed yet: who can't see it would pay for it again. */
+  async list(canvasId: string): Promise<CanvasRunSummary[]> {
+    const { library } = this.model
+    const listed = (await library.api<CanvasRunSummary[] | null>(runsPath(canvasId))) ?? []
+    const unlisted = await this.unlisted(listed)
+    return [...unlisted.filter((run) => String(run.canvasId) === canvasId), ...listed]
+  }
+
+  /** The runs of any canvas that were just paid and are not among the listed ones, newest first. */
+  async unlisted(listed: CanvasRunSummary[] = []) {
+    const { library } = this.model
+    const ids = library.paid.unlistedRuns(listed.map(({ id }) => String(id)))
+    // One that can't be read yet must keep nobody from the others.
+    const runs = await Promise.all(
+      ids.map((id) => library.api<CanvasRun | null>(`/canvas/runs/${id}`).catch(() => null)),
+    )
+    return runs.filter((run) => run !== null)
+  }
+
   /** Reads again which runs the open canvas has. What was out of date on its board may be up to date now. */
   refreshRuns() {
     const { model } = this
     const current = model.follow()
     return this.#unasked(async () => {
-      const [runs] = await Promise.all([
-        model.library.api<CanvasRunSummary[] | null>(runsPath(model.id)),
+      await Promise.all([
+        readList(
+          model.library,
+          current,
+          () => this.list(model.id),
+          (runs) => (model.runs = runs),
+        ),
         this.#refreshMaterials(),
       ])
       if (!current()) return
-      model.runs = runs ?? []
       if (model.error === this.#readError) model.error = ''
     })
   }
@@ -176,15 +211,8 @@ export class RunFollowing {
     const { run } = model
     clearTimeout(this.#timer)
     if (!this.#visible || !run || !isRunActive(run.status)) return
-    this.#timer = setTimeout(() => void this.#poll(run.id), POLL_INTERVAL)
-  }
-
-  async #poll(runId: RecordId) {
-    const { model } = this
-    const current = model.follow()
-    await this.#unasked(() => this.load(runId, model.runPage, true))
-    if (!current()) return
-    if (model.run && !isRunActive(model.run.status)) await this.#unasked(() => this.#refreshMaterials())
+    const poll = () => void this.#unasked(() => this.load(run.id, model.runPage, true))
+    this.#timer = setTimeout(poll, POLL_INTERVAL)
   }
 
   async #unasked(read: () => Promise<void>) {

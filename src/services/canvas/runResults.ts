@@ -1,3 +1,4 @@
+import { contentOf } from '@/session/jsonValues'
 import type { CanvasModel } from './CanvasModel'
 import type {
   BoardNode,
@@ -51,10 +52,6 @@ export function canRefresh(canvas: CanvasModel, key: string) {
 }
 
 const nodesOf = ({ items }: CanvasRun) => items?.flatMap(({ nodes }) => nodes) ?? []
-
-/** All that the service tells of a step, but for where its files lie. */
-const contentOf = (node: CanvasRunNode) =>
-  JSON.stringify(node, (key, value) => (/url$/i.test(key) ? Boolean(value) : value))
 
 /** What is as it was keeps its addresses: with new ones the phone would fetch the pictures again that it shows. */
 export function keepAddresses(run: CanvasRun, shown: CanvasRun) {
