@@ -239,7 +239,7 @@ export class PurchaseStore extends Model {
     const isNew = status !== this.pending?.status
     this.order.update({ status })
     if (status !== 'PAY_SUCCESS') return
-    // It was paid elsewhere.
+    // No request of the app has told of the payment, and the account may hold it only later.
     if (isNew) noteWrite(this.library)
     const current = this.order.follow()
     await this.library.account()
