@@ -67,6 +67,11 @@ export class PagedList<T extends { id: unknown }> extends Model {
     this.loading = false
   }
 
+  /** A test that is true until pages are asked for again. */
+  follow() {
+    return this.#latest.follow()
+  }
+
   /** The request in flight replaces the list. */
   get refreshing() {
     return this.loading && !this.adding
@@ -114,8 +119,10 @@ export class PagedList<T extends { id: unknown }> extends Model {
   /** Takes out a record that the service has deleted. */
   remove(id: T['id']) {
     this.#changes.remove(id)
-    this.records = this.records.filter((known) => known.id !== id)
-    this.total = Math.max(0, this.total - 1)
+    const left = this.records.filter((known) => known.id !== id)
+    // A list that was read meanwhile may lack it already, and doesn't count it.
+    this.total -= this.records.length - left.length
+    this.records = left
     // Later records moved up, so the next page to load is the one that the loaded ones now end in.
     this.page = Math.floor(this.records.length / PAGE_SIZE)
   }

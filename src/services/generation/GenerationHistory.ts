@@ -90,8 +90,10 @@ export class GenerationHistory extends Model {
   /** Takes out a record that the service has deleted. */
   remove(taskId: number) {
     this.#changes.remove(taskId)
-    this.records = this.records.filter((record) => record.taskId !== taskId)
-    this.total = Math.max(0, this.total - 1)
+    const left = this.records.filter((record) => record.taskId !== taskId)
+    // A list that was read meanwhile may lack it already, and doesn't count it.
+    this.total -= this.records.length - left.length
+    this.records = left
     // Later records moved up, so the next page to load is the one that the loaded ones now end in.
     this.page = Math.floor(this.records.length / PAGE_SIZE)
   }

@@ -1,6 +1,9 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import { noteWrite } from '@/session/readList'
 import { PHONE_NUMBER, testUser } from '@/testing/testUser'
 import { CollectionsStore } from './CollectionsStore'
+
+afterEach(() => void vi.useRealTimers())
 
 /** The library of a user with a group for each name and one clip in each of them. */
 async function groupedLibrary(...names: string[]) {
@@ -94,4 +97,22 @@ test('a page that arrives before the answer to a deletion leaves no asset out', 
   await new CollectionsStore(library).deleteAssets([assets.records[0]!.id])
   while (assets.records.length < assets.total) await assets.more()
   expect(assets.records).toHaveLength(49)
+})
+
+test('a list that was read again during a deletion keeps its place and its count', async () => {
+  const { service, library, phone } = testUser()
+  const { assets } = library
+  service.fill(PHONE_NUMBER, { assets: 50 })
+  vi.useFakeTimers()
+  noteWrite(library)
+  await assets.search()
+  await assets.more()
+  const { request } = phone
+  phone.request = async (path, method, ...rest) => {
+    const reply = await request<never>(path, method, ...rest)
+    if (method === 'POST') await vi.advanceTimersByTimeAsync(2000)
+    return reply
+  }
+  await new CollectionsStore(library).deleteAssets([assets.records[30]!.id])
+  expect([assets.records.length, assets.total]).toEqual([40, 49])
 })

@@ -142,18 +142,17 @@ export class CollectionsStore extends Model {
   async deleteAssets(assetIds: number[]) {
     if (!assetIds.length) return
     const { assets } = this.library
-    const { page } = assets
+    const sameList = assets.follow()
+    const allListed = assetIds.every((id) => assets.records.some((known) => known.id === id))
+    const isWhole = allListed && !assets.loading
     await this.#write('/asset/batch-delete', 'POST', { assetIds })
     // Their files took up storage, whose use comes with the account.
     void this.library.account().catch(() => {})
     void this.loadScope()
     this.selectedAssets = []
-    const { length } = assets.records
-    const moved = assets.loading || assets.page !== page
     for (const id of assetIds) assets.remove(id)
-    const left = assets.records.length
     // The list keeps its place, unless nothing of it is left or its further pages could leave a gap.
-    if (moved || !left || left + assetIds.length > length) await assets.search()
+    if (!isWhole || !sameList() || !assets.records.length) await assets.search()
   }
 
   async saveGroup(group: ProjectGroup | undefined, name: string, description: string) {
