@@ -209,6 +209,12 @@ export class AccountLibrary extends Model {
     return normalizeSpeechWork(await this.api<WorkRecord>(`/task/${id}`))
   }
 
+  async deleteWork(id: number) {
+    await this.api(`/task/${id}`, 'DELETE')
+    this.works.remove(id)
+    this.paid.noteDeleted(id)
+  }
+
   /** Address and name of a task's result file. */
   result(taskId: number) {
     return fastResult(this, taskId)

@@ -144,6 +144,12 @@ export class SentOrders {
     return this.#fresh.map(({ taskId }) => taskId).filter(isId)
   }
 
+  /** A task that the user has deleted is missing from the lists for good: it no longer counts as new. */
+  noteDeleted(taskId: number) {
+    const sent = this.#read().find((known) => known.taskId === taskId)
+    if (sent) this.#update(sent.requestId, { time: sent.time - SETTLED_MS })
+  }
+
   /** The canvas runs of the last moments that are not among the listed ones, newest first. */
   unlistedRuns(listed: string[]) {
     const runs = this.#fresh.filter(({ key, taskId }) => key.startsWith('canvas ') && taskId)

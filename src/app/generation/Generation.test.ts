@@ -395,8 +395,9 @@ test('while one is being made, and after an hour away, the list keeps its furthe
   expect(store.history[0]!.prompt).toBe('Dawn again')
 })
 
-test('what was just generated is listed once, at once, though the history of the service lags behind', async () => {
-  const { app, service } = await signedInApp()
+test('what was just generated is listed once, at once, until it is deleted, though the history of the service lags', async () => {
+  const user = await signedInApp()
+  const { app, service } = user
   const store = await opened(app, 'generate', 2)
   service.lag(60_000)
   await store.loadHistory()
@@ -412,4 +413,16 @@ test('what was just generated is listed once, at once, though the history of the
   service.lag(0)
   await store.generated.follow('video')
   expect(listed()).toEqual(started)
+
+  finishAll(user)
+  const { collections, library } = app.models
+  await collections.deleteWork(await library.work(store.history[0]!.taskId))
+  await store.loadHistory()
+  expect(store.historyTotal).toBe(2)
+
+  service.lag(60_000)
+  await library.works.search()
+  await store.deleteHistory(store.history[0]!)
+  await library.works.search()
+  expect(library.works.records).toHaveLength(1)
 })

@@ -274,7 +274,7 @@ export class GenerationStore extends PaidQueue<GenerationOrder> implements Gener
       const { deletable } = await this.library.api<WorkRecord>(`/task/${taskId}`)
       if (!current()) return
       if (deletable === false) throw new Error('TASK_RUNNING')
-      await this.library.api(`/task/${taskId}`, 'DELETE')
+      await this.library.deleteWork(taskId)
       if (current()) this.generated.remove(taskId)
     })
   }

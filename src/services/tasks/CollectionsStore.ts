@@ -197,8 +197,7 @@ export class CollectionsStore extends Model {
 
   async deleteWork(work: WorkRecord) {
     if (work.deletable === false) throw new Error('TASK_RUNNING')
-    await this.#write(`/task/${work.id}`, 'DELETE')
-    this.library.works.remove(work.id)
+    await writeAlone(this, this.#latestWrite, () => this.library.deleteWork(work.id))
     this.selectedWorks = this.selectedWorks.filter((id) => id !== work.id)
   }
 
