@@ -118,7 +118,8 @@ export class Navigation {
       if (restored) await this.login()
       else if (state.awaited) this.#earlyTap()
       await models.guard.validate()
-      await models.purchase.refresh()
+      // An order whose status can't be read says nothing of the session, and its own page asks again.
+      await models.purchase.refresh().catch(() => {})
       this.#stopRechecks()
       if (state.notice === t('sessionCheckFailed')) state.notice = ''
       // Another phone may have started work, credits may have been bought on the website, or a new day has begun.

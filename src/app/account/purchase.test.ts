@@ -144,13 +144,16 @@ test('a status from before the payment does not stand for it', async () => {
 })
 
 test('the plans follow an open order until it is paid', async () => {
-  const { app, service } = await signedInApp()
+  const { app, service, state } = await signedInApp()
   const { purchase } = app.models
   await purchase.prepare(PLAN, 0)
   vi.useFakeTimers()
   app.navigation.go('pricing')
-  service.fault({ method: 'POST', path: '/order/query/status', effect: 'never-arrives', times: 2 })
+  service.fault({ method: 'POST', path: '/order/query/status', effect: 'never-arrives', times: 3 })
   await expect(purchase.pay()).rejects.toThrow('request:fail')
+  // The payments say nothing of the session.
+  await app.navigation.show()
+  expect(state.notice).toBe('')
   expect(purchase.pending?.status).toBe('WAITING_PAY')
   await vi.advanceTimersByTimeAsync(5000)
   await vi.waitFor(() => expect(purchase.credited).toBe(true))

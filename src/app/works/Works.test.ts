@@ -1,7 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import type { WorkRecord } from '@/session/records'
 import { PHONE_NUMBER, signedInApp } from '@/testing/testApp'
+import type { AppController } from '../AppController'
+
+afterEach(() => vi.useRealTimers())
 
 const isErasedVideo = ({ taskType, status }: WorkRecord) => taskType === 12 && status === 1
 
@@ -58,6 +61,28 @@ test('a work that ends on its own page has ended in the list too', async () => {
   await app.detail.refreshDetail()
   expect(state.detail?.status).toBe(1)
   expect(works.records.find(({ id }) => id === work.id)).toMatchObject({ status: 1, progress: 100 })
+})
+
+test.each<[string, (app: AppController, work: WorkRecord) => unknown]>([
+  ['at home', (app) => app.page.poll!.tick()],
+  ['on its own page', (app, work) => app.detail.openWork(work).then(app.navigation.back)],
+])('what a work gives back that fails %s shows at home, though it comes later', async (_, look) => {
+  const { app, account, service } = await signedInApp()
+  const { generation, library } = app.models
+  await generation.load('image')
+  generation.prompt = '[fail]'
+  await generation.submit(generation.estimatedCredits!)
+  await app.works.loadHome()
+  const { accounts, credits, tasks } = service.sandbox
+  for (const task of tasks.all.values()) task.length = 0
+  tasks.settle()
+  vi.useFakeTimers({ now: Date.now() + 60_000 })
+  await look(app, library.works.records[0]!)
+  await vi.advanceTimersByTimeAsync(100)
+  credits.raise(accounts.byPhone(PHONE_NUMBER)!, 'grant', 40, 'packs', '')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([library.works.records[0]!.status, app.totalCredits]).toEqual([2, account().balance])
+  app.navigation.dispose()
 })
 
 test('a work that ended while its list was out of sight has ended when the list is back', async () => {

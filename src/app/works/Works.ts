@@ -3,6 +3,7 @@ import { needsEditor } from '@/session/fastResult'
 import { isRunning } from '@/session/isRunning'
 import { isUserCancelled, USER_CANCELLED } from '@/session/isUserCancelled'
 import type { PagedList } from '@/session/PagedList'
+import { noteWrite } from '@/session/readList'
 import type { AssetRecord, WorkRecord } from '@/session/records'
 import { IMAGE_GENERATION } from '@/session/taskTypes'
 import { Feature } from '../Feature'
@@ -33,6 +34,8 @@ export class Works extends Feature {
     shown: () => this.#renewWorks(),
   }
 
+  /** The works that ran when home was last read. */
+  #running: number[] = []
   /** Covers that could not be fetched since the works were listed. */
   readonly #lostCovers = new Set<string>()
   /** How many loads of the list are under way. */
@@ -40,7 +43,7 @@ export class Works extends Feature {
 
   /** Loads the works and the balance, and follows the works that turn out to run. */
   async loadHome() {
-    await Promise.all([this.loadWorks(), this.loadAccount()])
+    await Promise.all([this.#followWorks(), this.loadAccount()])
     this.app.runner.schedule()
   }
 
@@ -139,10 +142,15 @@ export class Works extends Feature {
 
   /** A work that has ended may have given its credits back. */
   async #followWorks() {
-    const { works } = this.app.models.library
-    const running = works.records.filter(isRunning).map(({ id }) => id)
+    const { library } = this.app.models
     await this.loadWorks()
-    if (works.records.some((work) => !isRunning(work) && running.includes(work.id))) await this.loadAccount()
+    const { records } = library.works
+    const ended = records.filter((work) => !isRunning(work) && this.#running.includes(work.id))
+    this.#running = records.filter(isRunning).map(({ id }) => id)
+    if (!ended.length) return
+    // No request of the app has told of a failure, and the credits may come back only later.
+    if (ended.some(({ status }) => status !== 1)) noteWrite(library)
+    await this.loadAccount()
   }
 
   /** The list tells of its own failure; the covers would only repeat it. */
