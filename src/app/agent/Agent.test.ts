@@ -30,6 +30,8 @@ async function ask({ app, service }: SignedInApp, text: string) {
 
 const card = ({ models }: AppController, kind: string) =>
   models.agent.items.findLast((item) => item.kind === kind)!
+/** The run that the newest plan shows. */
+const runOf = (app: AppController) => card(app, 'plan_group').data.canvasRunId
 const confirm = (kind: string) => (app: AppController) => app.models.agent.confirm(card(app, kind))
 const redo = (step: string) => (app: AppController) => app.models.agent.rerun(card(app, 'plan_group'), step)
 
@@ -336,10 +338,15 @@ test('a proposed redo that one tab has started is not offered in another', async
   await finishedPlan(user)
   await ask(user, '重做旁白配音')
   const other = await reloadedApp(user.phone)
-  await openChat(other)
+  const chat = await openChat(other)
+  const earlier = await chat.api(`${chat.path}/messages`)
   await redo('voice')(user.app)
   await vi.waitFor(() => expect(card(other, 'rerun_proposal').state).toBe('submitted'))
-  await other.models.agent.refresh()
+  // The history may tell of it later than the other tab.
+  vi.spyOn(chat, 'api').mockResolvedValueOnce(earlier)
+  await chat.refresh()
+  expect(card(other, 'rerun_proposal').state).toBe('submitted')
+  await chat.refresh()
   expect(card(other, 'rerun_proposal')).toBeUndefined()
   for (const app of [user.app, other]) app.navigation.dispose()
 })
@@ -353,7 +360,7 @@ test('whoever comes back to the chat sees at once what another tab has redone', 
   await openChat(other)
   await redo('voice')(other)
   await user.app.navigation.show()
-  expect(card(user.app, 'plan_group').data.canvasRunId).toBe(card(other, 'plan_group').data.canvasRunId)
+  expect(runOf(user.app)).toBe(runOf(other))
   for (const app of [user.app, other]) app.navigation.dispose()
 })
 
@@ -370,9 +377,9 @@ test('a step whose redo lost its reply can be redone again later, and hides no n
   ] as const) {
     await redo(step)(user.app)
     expect(agent.actionError).toEqual(told)
-    runs.add(card(user.app, 'plan_group').data.canvasRunId)
+    runs.add(runOf(user.app))
     await planEnds(user.app)
-    runs.add(card(user.app, 'plan_group').data.canvasRunId)
+    runs.add(runOf(user.app))
     expect([runs.size, user.account().charges]).toEqual([ran, ran])
   }
   agent.pause()
@@ -382,7 +389,12 @@ test('what was asked, paid and redone a moment ago stays, though the history lac
   const user = await signedInApp()
   const agent = await ask(user, '你好')
   const api = agent.api.bind(agent)
+  const { activeId } = agent
   const shown = () => agent.items.map(({ data, kind, state }) => [kind, state, data.canvasRunId])
+  const lookElsewhere = () => {
+    agent.newDraft()
+    return agent.select(activeId)
+  }
   for (const act of [() => ask(user, '一键成片'), confirm('plan_group'), redo('voice')]) {
     const earlier = await api(`${agent.path}/messages`)
     await act(user.app)
@@ -390,14 +402,36 @@ test('what was asked, paid and redone a moment ago stays, though the history lac
     const before = shown()
     const partial = (await api<AgentMessage[]>(`${agent.path}/messages`)).slice(0, -1)
     for (const history of [earlier, partial]) {
-      vi.spyOn(agent, 'api').mockResolvedValueOnce(history)
-      await agent.refresh()
-      expect([agent.answerDue, shown()]).toEqual([true, before])
+      for (const look of [() => agent.refresh(), lookElsewhere]) {
+        vi.spyOn(agent, 'api').mockResolvedValueOnce(history)
+        await look()
+        expect([agent.answerDue, shown()]).toEqual([true, before])
+      }
     }
     await agent.refresh()
     expect(agent.answerDue).toBe(false)
   }
   agent.pause()
+})
+
+test('a page that was loaded again shows what was redone just before, though the history tells of it late', async () => {
+  const user = await signedInApp()
+  const { app, phone, service } = user
+  const agent = await finishedPlan(user)
+  service.lag(5000)
+  await agent.refresh()
+  await redo('voice')(app)
+  app.navigation.dispose()
+  vi.useFakeTimers({ now: Date.now() })
+  const reloaded = await reloadedApp(phone)
+  const chat = await openChat(reloaded)
+  expect(runOf(reloaded)).not.toBe(runOf(app))
+  chat.actionError = 'ATTACHMENT_LIMIT'
+  // As when a task ends meanwhile.
+  chat.outdateHistory()
+  await vi.advanceTimersByTimeAsync(7000)
+  expect([runOf(reloaded), chat.actionError]).toEqual([runOf(app), 'ATTACHMENT_LIMIT'])
+  reloaded.navigation.dispose()
 })
 
 test('a plan that was too dear can be confirmed once credits were bought', async () => {
@@ -450,7 +484,7 @@ test('a plan whose canvas was deleted is history, and is asked for no more', asy
   expect(card(user.app, 'plan_group')).toMatchObject({ state: 'running', data: { canvasId } })
   await agent.library.api(`/canvas/${String(canvasId)}`, 'DELETE')
   await planEnds(user.app, 'history')
-  expect(card(user.app, 'plan_group').data.canvasRunId).toBe('')
+  expect(runOf(user.app)).toBe('')
   agent.pause()
 })
 

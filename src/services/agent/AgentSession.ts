@@ -68,8 +68,8 @@ export class AgentSession extends Model {
   readonly turns = markRaw(new Turns(this))
   readonly events = markRaw(new ConversationEvents(this))
   readonly outcomes = markRaw(new Outcomes(this))
-  /** By conversation, the message that was being written when another one was opened. */
-  readonly #unsent = new Map<string, Pick<AgentSession, 'draft' | 'attachments'>>()
+  /** By conversation, what it showed and the message that was being written when another one was opened. */
+  readonly #left = new Map<string, Pick<AgentSession, 'items' | 'draft' | 'attachments'>>()
   readonly #latestConversation = new Latest(() => this.library.session())
   readonly #latestLists = {
     conversations: new Latest(() => this.library.session()),
@@ -151,15 +151,17 @@ export class AgentSession extends Model {
   }
 
   #show(conversationId: string) {
-    const { activeId, draft, attachments } = this
-    this.#unsent.set(activeId, { draft, attachments })
-    const unsent = this.#unsent.get(conversationId) ?? { draft: '', attachments: [] }
-    this.#unsent.delete(conversationId)
+    const { activeId, items, draft, attachments } = this
+    this.#left.set(activeId, { items, draft, attachments })
+    // The history may lack yet what was asked and paid a moment ago.
+    const left = this.#left.get(conversationId) ?? { items: [], draft: '', attachments: [] }
+    this.#left.delete(conversationId)
     this.turns.stop()
     this.#rest()
     this.#latestConversation.drop()
     this.generation++
-    Object.assign(this, { activeId: conversationId, items: [], ...unsent, error: '', actionError: '' })
+    Object.assign(this, { activeId: conversationId, ...left, error: '', actionError: '' })
+    this.#shownHistory = ''
     Object.assign(this, {
       loading: false,
       unread: conversationId !== '',
@@ -180,34 +182,25 @@ export class AgentSession extends Model {
     if (!this.activeId || this.busy) return
     const [shown, latest, fresh] = [this.follow(), this.#latestHistory.begin(), this.#latestNews.follow()]
     const current = () => shown() && latest()
+    const read = () => this.api<AgentMessage[]>(`${this.path}/messages`)
     // Whoever waits for an answer can write on.
     this.loading = !this.answerDue
     try {
-      const [rows, usage] = await Promise.all([
-        this.api<AgentMessage[]>(`${this.path}/messages`),
-        this.api<Usage>(`${this.path}/usage`),
-      ])
+      const [rows, usage] = await Promise.all([read(), this.api<Usage>(`${this.path}/usage`)])
       if (!current() || this.busy) return
       if (!fresh()) return await this.refresh()
-      const [history, items] = [JSON.stringify(rows), historyItems(rows)]
-      // What has just come in may be missing yet. What is in doubt is for the history to tell.
-      const isNewer = !this.#shownHistory && !this.needsRefresh && !this.turns.inDoubt
-      const isLate = isNewer && !isSettled(this.library) && isBehind(items, this.items)
-      // While an answer is awaited, plans keep what is known of their runs until the history tells something new.
-      if (!isLate && (!this.answerDue || history !== this.#shownHistory)) {
-        this.items = items
-        this.#shownHistory = history
-      }
-      // A task may have ended since the question.
-      const unanswered = this.items.findLast(({ kind }) => kind !== 'result')?.kind === 'user'
-      const cutAt = this.turns.cutAt.get(this.activeId) ?? 0
-      this.answerDue = isLate || (unanswered && Date.now() - cutAt < ANSWER_MS)
       Object.assign(this, { subtotal: usage.conversationSubtotal, balance: usage.balanceCredits })
-      Object.assign(this, { unread: false, needsRefresh: false, error: '', actionError: '' })
-      this.revision++
-      this.turns.giveBackLost()
-      await this.outcomes.syncResults()
-      await this.outcomes.refreshPlans()
+      Object.assign(this, { unread: false, error: '', actionError: '' })
+      const sameTurn = this.turns.follow()
+      await this.#take(rows)
+      // The history may lack the last turn yet, also where nothing that is shown tells of it.
+      const inSight = () => current() && sameTurn() && this.visible && !this.answerDue
+      const show = (newest: AgentMessage[]) => {
+        if (newest === rows) return
+        void this.#take(newest)
+        void this.refreshUsage()
+      }
+      void readList(this.library, inSight, async () => rows, show, read)
     } catch (error) {
       if (!current()) return
       this.error = messageOf(error)
@@ -215,6 +208,28 @@ export class AgentSession extends Model {
     } finally {
       if (current()) this.loading = false
     }
+  }
+
+  /** Shows a history, and how its tasks and plans stand by now. */
+  async #take(rows: AgentMessage[]) {
+    const [history, items] = [JSON.stringify(rows), historyItems(rows)]
+    // What has just come in may be missing yet. What is in doubt is for the history to tell.
+    const isNewer = !this.#shownHistory && !this.needsRefresh && !this.turns.inDoubt
+    const isLate = isNewer && !isSettled(this.library) && isBehind(items, this.items)
+    // While an answer is awaited, plans keep what is known of their runs until the history tells something new.
+    if (!isLate && (!this.answerDue || history !== this.#shownHistory)) {
+      this.items = items
+      this.#shownHistory = history
+    }
+    // A task may have ended since the question.
+    const unanswered = this.items.findLast(({ kind }) => kind !== 'result')?.kind === 'user'
+    const cutAt = this.turns.cutAt.get(this.activeId) ?? 0
+    this.answerDue = isLate || (unanswered && Date.now() - cutAt < ANSWER_MS)
+    this.needsRefresh = false
+    this.revision++
+    this.turns.giveBackLost()
+    await this.outcomes.syncResults()
+    await this.outcomes.refreshPlans()
   }
 
   /** Reads again whatever has failed. */
@@ -291,7 +306,7 @@ export class AgentSession extends Model {
 
   clear() {
     this.newDraft()
-    this.#unsent.clear()
+    this.#left.clear()
     this.turns.forget()
     for (const latest of Object.values(this.#latestLists)) latest.drop()
     this.listsLoading.clear()

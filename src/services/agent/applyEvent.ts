@@ -16,6 +16,7 @@ const propose =
   }
 
 const launched: Effect = (agent, payload, target) => {
+  agent.outdateHistory()
   const planId = idText(payload.planId)
   const plan =
     target ?? agent.items.find(({ kind, actionId }) => kind === 'plan_group' && actionId === planId)

@@ -22,20 +22,23 @@ export function historyItems(rows: AgentMessage[]) {
   return items
 }
 
-const lasting = (items: AgentItem[]) =>
-  items.filter(({ kind, text }) => kind === 'user' || kind.startsWith('plan') || text.trim())
+/** How many entries of a kind a history would hold. The service may store one answer in several parts. */
+const countOf = (items: AgentItem[], kind: string) =>
+  items.filter((item) => item.kind === kind && (kind !== 'assistant' || item.text.trim())).length
 /** The id of the task or run that was last started from a plan; 0 for none. The newer one has the higher id. */
 const startedBy = ({ data, kind, taskId }: AgentItem) =>
   Number(kind === 'plan' ? taskId : data.canvasRunId) || 0
 
 /** Whether a history lacks a question, an answer or a plan that the chat shows, or what a plan has started. */
 export function isBehind(history: AgentItem[], shown: AgentItem[]) {
+  const started = shown.filter(startedBy)
   const isOlder = (item: AgentItem) =>
-    shown.some(
+    started.some(
       (known) =>
         known.kind === item.kind && known.actionId === item.actionId && startedBy(item) < startedBy(known),
     )
-  return lasting(history).length < lasting(shown).length || history.some(isOlder)
+  const lacks = (kind: string) => countOf(history, kind) < countOf(shown, kind)
+  return ['user', 'assistant', 'plan', 'plan_group'].some(lacks) || history.some(isOlder)
 }
 
 function itemOf(row: AgentMessage) {
