@@ -30,6 +30,7 @@ export class Navigation {
   #openedByGuest = false
   /** Set while the check has no answer and is made again: a phone often wakes before its line does. */
   #recheck: ReturnType<typeof setTimeout> | undefined
+  #nextOrderRead: ReturnType<typeof setTimeout> | undefined
   /** When the page shown was opened, or renewed since; milliseconds since 1970. */
   #loadedAt = 0
 
@@ -118,8 +119,6 @@ export class Navigation {
       if (restored) await this.login()
       else if (state.awaited) this.#earlyTap()
       await models.guard.validate()
-      // An order whose status can't be read says nothing of the session, and its own page asks again.
-      await models.purchase.refresh().catch(() => {})
       this.#stopRechecks()
       if (state.notice === t('sessionCheckFailed')) state.notice = ''
       // Another phone may have started work, credits may have been bought on the website, or a new day has begun.
@@ -154,11 +153,13 @@ export class Navigation {
     if (this.shown) await runner.background(renew)
     // Whoever looks in for a moment wants to know whether it is done.
     runner.schedule(0)
+    await this.#readOrder()
   }
 
   hide = () => {
     this.shown = false
     this.#stopRechecks()
+    clearTimeout(this.#nextOrderRead)
     this.app.page.hidden?.()
     this.app.runner.stop()
     this.app.audition.stopAudio()
@@ -237,6 +238,17 @@ export class Navigation {
       if (!models.flow.owner && (state.showLogin || !isRoot)) this.#checkLater()
       else void this.show()
     }, RECHECK_MS)
+  }
+
+  /** An open order may be paid while its status can't be read, which says nothing of the session. */
+  async #readOrder() {
+    try {
+      await this.app.models.purchase.refresh()
+    } catch (error) {
+      clearTimeout(this.#nextOrderRead)
+      if (this.shown && !isRefusal(error))
+        this.#nextOrderRead = setTimeout(() => void this.#readOrder(), RECHECK_MS)
+    }
   }
 
   #stopRechecks() {

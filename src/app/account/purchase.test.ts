@@ -5,6 +5,7 @@ import { messageOf } from '@/session/messageOf'
 import { Orders } from '@/testing/localService'
 import { sweepFaults } from '@/testing/sweepFaults'
 import { PHONE_NUMBER, reloadedApp, signedInApp, signedInPhone, toolOf } from '@/testing/testApp'
+import type { AppController } from '../AppController'
 
 type Phone = Awaited<ReturnType<typeof signedInPhone>>
 type Pay = NonNullable<Phone['phone']['payNative']>
@@ -143,20 +144,22 @@ test('a status from before the payment does not stand for it', async () => {
   expect(user.purchase.pending?.status).toBe('PAY_SUCCESS')
 })
 
-test('the plans follow an open order until it is paid', async () => {
+test.each<[string, (app: AppController) => unknown]>([
+  ['the plans', (app) => app.navigation.go('pricing')],
+  ['home', (app) => app.navigation.show()],
+])('%s asks for an open order until it is paid, though the payments are down', async (_, open) => {
   const { app, service, state } = await signedInApp()
   const { purchase } = app.models
   await purchase.prepare(PLAN, 0)
   vi.useFakeTimers()
-  app.navigation.go('pricing')
   service.fault({ method: 'POST', path: '/order/query/status', effect: 'never-arrives', times: 3 })
   await expect(purchase.pay()).rejects.toThrow('request:fail')
-  // The payments say nothing of the session.
-  await app.navigation.show()
-  expect(state.notice).toBe('')
   expect(purchase.pending?.status).toBe('WAITING_PAY')
-  await vi.advanceTimersByTimeAsync(5000)
+  await open(app)
+  expect(state.notice).toBe('')
+  await vi.advanceTimersByTimeAsync(10_000)
   await vi.waitFor(() => expect(purchase.credited).toBe(true))
+  app.navigation.dispose()
 })
 
 test('who was short of credits for a swap may pay it as soon as those that were bought have arrived', async () => {

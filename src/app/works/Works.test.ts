@@ -72,12 +72,11 @@ test.each<[string, (app: AppController, work: WorkRecord) => unknown]>([
   await generation.load('image')
   generation.prompt = '[fail]'
   await generation.submit(generation.estimatedCredits!)
-  await app.works.loadHome()
   const { accounts, credits, tasks } = service.sandbox
   for (const task of tasks.all.values()) task.length = 0
   tasks.settle()
   vi.useFakeTimers({ now: Date.now() + 60_000 })
-  await look(app, library.works.records[0]!)
+  await look(app, await library.work(account().tasks[0]!.id))
   await vi.advanceTimersByTimeAsync(100)
   credits.raise(accounts.byPhone(PHONE_NUMBER)!, 'grant', 40, 'packs', '')
   await vi.advanceTimersByTimeAsync(3000)

@@ -20,7 +20,8 @@ export class Works extends Feature {
     },
     poll: {
       delay: 10_000,
-      due: () => this.app.models.library.works.records.some(isRunning),
+      due: () =>
+        this.app.models.library.works.records.some((work) => isRunning(work) || !this.#ended?.has(work.id)),
       tick: () => this.#followWorks(),
     },
   }
@@ -34,8 +35,8 @@ export class Works extends Feature {
     shown: () => this.#renewWorks(),
   }
 
-  /** The works that ran when home was last read. */
-  #running: number[] = []
+  /** The works that had ended when home was last read; unset until then. */
+  #ended: Set<number> | undefined
   /** Covers that could not be fetched since the works were listed. */
   readonly #lostCovers = new Set<string>()
   /** How many loads of the list are under way. */
@@ -144,12 +145,12 @@ export class Works extends Feature {
   async #followWorks() {
     const { library } = this.app.models
     await this.loadWorks()
-    const { records } = library.works
-    const ended = records.filter((work) => !isRunning(work) && this.#running.includes(work.id))
-    this.#running = records.filter(isRunning).map(({ id }) => id)
-    if (!ended.length) return
+    const ended = library.works.records.filter((work) => !isRunning(work))
+    const news = ended.filter(({ id }) => this.#ended && !this.#ended.has(id))
+    this.#ended = new Set(ended.map(({ id }) => id))
+    if (!news.length) return
     // No request of the app has told of a failure, and the credits may come back only later.
-    if (ended.some(({ status }) => status !== 1)) noteWrite(library)
+    if (news.some(({ status }) => status !== 1)) noteWrite(library)
     await this.loadAccount()
   }
 
