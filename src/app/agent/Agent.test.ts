@@ -400,37 +400,40 @@ test('what was asked, paid and redone a moment ago stays, though the history lac
     await act(user.app)
     await vi.waitFor(() => expect(['pending', 'success']).toContain(card(user.app, 'plan_group').state))
     const before = shown()
-    const partial = (await api<AgentMessage[]>(`${agent.path}/messages`)).slice(0, -1)
-    for (const history of [earlier, partial]) {
+    const latest = await api<AgentMessage[]>(`${agent.path}/messages`)
+    for (const history of [earlier, latest.slice(0, -1), latest, earlier, latest]) {
       for (const look of [() => agent.refresh(), lookElsewhere]) {
         vi.spyOn(agent, 'api').mockResolvedValueOnce(history)
         await look()
-        expect([agent.answerDue, shown()]).toEqual([true, before])
+        expect([agent.answerDue, shown()]).toEqual([history !== latest, before])
       }
     }
-    await agent.refresh()
-    expect(agent.answerDue).toBe(false)
   }
   agent.pause()
 })
 
-test('a page that was loaded again shows what was redone just before, though the history tells of it late', async () => {
+test('what was redone a moment ago shows also in a page that was loaded again, though the history tells of it late', async () => {
   const user = await signedInApp()
   const { app, phone, service } = user
   const agent = await finishedPlan(user)
   service.lag(5000)
   await agent.refresh()
   await redo('voice')(app)
+  const run = runOf(app)
+  // As after an answer that broke off.
+  agent.needsRefresh = true
+  await agent.refresh()
+  expect(runOf(app)).toBe(run)
   app.navigation.dispose()
+
   vi.useFakeTimers({ now: Date.now() })
   const reloaded = await reloadedApp(phone)
   const chat = await openChat(reloaded)
-  expect(runOf(reloaded)).not.toBe(runOf(app))
+  expect(runOf(reloaded)).not.toBe(run)
+  await ask({ ...user, app: reloaded }, '你好')
   chat.actionError = 'ATTACHMENT_LIMIT'
-  // As when a task ends meanwhile.
-  chat.outdateHistory()
   await vi.advanceTimersByTimeAsync(7000)
-  expect([runOf(reloaded), chat.actionError]).toEqual([runOf(app), 'ATTACHMENT_LIMIT'])
+  expect([runOf(reloaded), chat.actionError]).toEqual([run, 'ATTACHMENT_LIMIT'])
   reloaded.navigation.dispose()
 })
 

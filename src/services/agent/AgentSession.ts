@@ -9,7 +9,7 @@ import { isSettled, readList } from '@/session/readList'
 import { isId } from '@/session/valueChecks'
 import type { AgentAttachment, AgentConversation, AgentItem, AgentMessage } from './agentRecords'
 import { ConversationEvents } from './ConversationEvents'
-import { historyItems, isBehind } from './historyItems'
+import { hasOlderRun, historyItems, isBehind } from './historyItems'
 import { Outcomes } from './Outcomes'
 import { confirmProposal, rerunStep } from './proposals'
 import { Turns } from './Turns'
@@ -70,6 +70,8 @@ export class AgentSession extends Model {
   readonly outcomes = markRaw(new Outcomes(this))
   /** By conversation, what it showed and the message that was being written when another one was opened. */
   readonly #left = new Map<string, Pick<AgentSession, 'items' | 'draft' | 'attachments'>>()
+  /** What the open conversation showed when it was left, until its history has been read. */
+  #earlier: AgentItem[] = []
   readonly #latestConversation = new Latest(() => this.library.session())
   readonly #latestLists = {
     conversations: new Latest(() => this.library.session()),
@@ -151,17 +153,16 @@ export class AgentSession extends Model {
   }
 
   #show(conversationId: string) {
-    const { activeId, items, draft, attachments } = this
-    this.#left.set(activeId, { items, draft, attachments })
-    // The history may lack yet what was asked and paid a moment ago.
-    const left = this.#left.get(conversationId) ?? { items: [], draft: '', attachments: [] }
+    const { activeId, draft, attachments } = this
+    this.#left.set(activeId, { items: this.#known, draft, attachments })
+    const { items, ...unsent } = this.#left.get(conversationId) ?? { items: [], draft: '', attachments: [] }
     this.#left.delete(conversationId)
     this.turns.stop()
     this.#rest()
     this.#latestConversation.drop()
     this.generation++
-    Object.assign(this, { activeId: conversationId, ...left, error: '', actionError: '' })
-    this.#shownHistory = ''
+    this.#earlier = items
+    Object.assign(this, { activeId: conversationId, items: [], ...unsent, error: '', actionError: '' })
     Object.assign(this, {
       loading: false,
       unread: conversationId !== '',
@@ -183,24 +184,26 @@ export class AgentSession extends Model {
     const [shown, latest, fresh] = [this.follow(), this.#latestHistory.begin(), this.#latestNews.follow()]
     const current = () => shown() && latest()
     const read = () => this.api<AgentMessage[]>(`${this.path}/messages`)
-    // Whoever waits for an answer can write on.
-    this.loading = !this.answerDue
+    // Whoever waits for an answer can write on, and read what else was said.
+    const unasked = this.answerDue
+    this.loading = !unasked
     try {
       const [rows, usage] = await Promise.all([read(), this.api<Usage>(`${this.path}/usage`)])
       if (!current() || this.busy) return
       if (!fresh()) return await this.refresh()
       Object.assign(this, { subtotal: usage.conversationSubtotal, balance: usage.balanceCredits })
-      Object.assign(this, { unread: false, error: '', actionError: '' })
-      const sameTurn = this.turns.follow()
-      await this.#take(rows)
-      // The history may lack the last turn yet, also where nothing that is shown tells of it.
-      const inSight = () => current() && sameTurn() && this.visible && !this.answerDue
+      Object.assign(this, { unread: false, error: '' })
+      if (!unasked) this.actionError = ''
+      const taken = this.#take(rows)
+      // The history may lack yet what was done a moment ago, also where nothing that is shown tells of it.
+      const inSight = () => current() && this.visible && !this.answerDue
       const show = (newest: AgentMessage[]) => {
-        if (newest === rows) return
+        if (this.busy || this.#inDoubt || !isBehind(this.items, historyItems(newest))) return
         void this.#take(newest)
         void this.refreshUsage()
       }
       void readList(this.library, inSight, async () => rows, show, read)
+      await taken
     } catch (error) {
       if (!current()) return
       this.error = messageOf(error)
@@ -210,31 +213,44 @@ export class AgentSession extends Model {
     }
   }
 
+  /** All that is known to stand in the open conversation. */
+  get #known() {
+    return [...this.#earlier, ...this.items]
+  }
+
+  get #inDoubt() {
+    return this.needsRefresh || this.turns.inDoubt
+  }
+
   /** Shows a history, and how its tasks and plans stand by now. */
   async #take(rows: AgentMessage[]) {
-    const [history, items] = [JSON.stringify(rows), historyItems(rows)]
-    // What has just come in may be missing yet. What is in doubt is for the history to tell.
-    const isNewer = !this.#shownHistory && !this.needsRefresh && !this.turns.inDoubt
-    const isLate = isNewer && !isSettled(this.library) && isBehind(items, this.items)
+    const [history, items, known] = [JSON.stringify(rows), historyItems(rows), this.#known]
+    // What has just come in may be missing yet. Whether a message in doubt has arrived is for the history to tell.
+    const isOlder = this.#inDoubt ? hasOlderRun : isBehind
+    const isLate = !isSettled(this.library) && isOlder(items, known)
+    if (isLate) this.items = known
     // While an answer is awaited, plans keep what is known of their runs until the history tells something new.
-    if (!isLate && (!this.answerDue || history !== this.#shownHistory)) {
+    else if (!this.answerDue || history !== this.#shownHistory) {
       this.items = items
       this.#shownHistory = history
     }
+    this.#earlier = []
     // A task may have ended since the question.
     const unanswered = this.items.findLast(({ kind }) => kind !== 'result')?.kind === 'user'
     const cutAt = this.turns.cutAt.get(this.activeId) ?? 0
     this.answerDue = isLate || (unanswered && Date.now() - cutAt < ANSWER_MS)
-    this.needsRefresh = false
     this.revision++
-    this.turns.giveBackLost()
+    if (!isLate) {
+      this.needsRefresh = false
+      this.turns.giveBackLost()
+    }
     await this.outcomes.syncResults()
     await this.outcomes.refreshPlans()
   }
 
   /** Reads again whatever has failed. */
   async retry() {
-    if (!this.activeId) this.actionError = ''
+    this.actionError = ''
     await Promise.all([this.listError && this.loadList(), this.refresh()])
   }
 

@@ -36,11 +36,6 @@ export class Turns {
     return this.#sent.has(this.agent.activeId)
   }
 
-  /** A test that is true until the next turn begins, or the chat goes out of sight. */
-  follow() {
-    return this.#latestAction.follow()
-  }
-
   async send() {
     const { agent } = this
     const text = agent.draft.trim()

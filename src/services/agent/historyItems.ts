@@ -29,16 +29,21 @@ const countOf = (items: AgentItem[], kind: string) =>
 const startedBy = ({ data, kind, taskId }: AgentItem) =>
   Number(kind === 'plan' ? taskId : data.canvasRunId) || 0
 
-/** Whether a history lacks a question, an answer or a plan that the chat shows, or what a plan has started. */
-export function isBehind(history: AgentItem[], shown: AgentItem[]) {
-  const started = shown.filter(startedBy)
-  const isOlder = (item: AgentItem) =>
+/** Whether a plan stands where it stood before another task or run was started from it. */
+export function hasOlderRun(items: AgentItem[], others: AgentItem[]) {
+  const started = others.filter(startedBy)
+  return items.some((item) =>
     started.some(
-      (known) =>
-        known.kind === item.kind && known.actionId === item.actionId && startedBy(item) < startedBy(known),
-    )
-  const lacks = (kind: string) => countOf(history, kind) < countOf(shown, kind)
-  return ['user', 'assistant', 'plan', 'plan_group'].some(lacks) || history.some(isOlder)
+      (other) =>
+        other.kind === item.kind && other.actionId === item.actionId && startedBy(item) < startedBy(other),
+    ),
+  )
+}
+
+/** Whether a chat lacks a question, an answer or a plan that another state of it holds, or what a plan has started. */
+export function isBehind(items: AgentItem[], others: AgentItem[]) {
+  const lacks = (kind: string) => countOf(items, kind) < countOf(others, kind)
+  return ['user', 'assistant', 'plan', 'plan_group'].some(lacks) || hasOlderRun(items, others)
 }
 
 function itemOf(row: AgentMessage) {
