@@ -70,6 +70,13 @@ test('after a write the list is read again in its place until it tells of it, bu
   expect(list.records.map(({ id }) => id)).toEqual(ids)
   expect(list).toMatchObject({ page: 2, total: 31, loading: false })
 
+  // What was deleted may fill a whole page of what the service still lists.
+  for (const id of ids.slice(0, 20)) list.remove(id)
+  noteWrite(library)
+  ids = [32, ...ids]
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(list.records.map(({ id }) => id)).toEqual([32, ...ids.slice(21)])
+
   list.clear()
   load.mockClear()
   await vi.advanceTimersByTimeAsync(60_000)

@@ -133,7 +133,7 @@ export class PagedList<T extends { id: unknown }> extends Model {
     const { keyword, filter } = this
     const load = (number: number) => this.load(number, keyword, filter)
     const read = () => readPages(load, page, page, () => (replace ? [] : this.records))
-    const readAll = () => readPages(load, 1, Math.max(this.page, Math.ceil(this.records.length / PAGE_SIZE)))
+    const readAll = () => readPages(load, 1, Math.max(page, Math.ceil(this.records.length / PAGE_SIZE)))
     await readLatest(this, this.#latest, (current) =>
       readList(this.account, current, read, (pages) => this.#show(pages), readAll),
     )

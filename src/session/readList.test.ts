@@ -28,6 +28,27 @@ test('a list that nobody asks for again is not read for every later write', asyn
   expect(read).toHaveBeenCalledTimes(looks)
 })
 
+test('a list that told only half of the last writes at its last look is read on', async () => {
+  vi.useFakeTimers()
+  const { library } = testUser()
+  const told = ['all', 'half', 'nothing']
+  const show = vi.fn()
+  noteWrite(library)
+  await readList(
+    library,
+    () => true,
+    async () => told.at(-1),
+    show,
+  )
+  await vi.advanceTimersByTimeAsync(38_000)
+  noteWrite(library)
+  told.pop()
+  await vi.advanceTimersByTimeAsync(2000)
+  told.pop()
+  await vi.advanceTimersByTimeAsync(4000)
+  expect(show).toHaveBeenLastCalledWith('all')
+})
+
 test('lists settle though the clock is set back after a write', () => {
   vi.useFakeTimers()
   const { library } = testUser()

@@ -59,7 +59,7 @@ async function followWrites<T>(
 ) {
   let looked = Date.now()
   // What nobody has asked for again by then is out of sight, or has settled: further writes are not its own.
-  const end = looked + SETTLED_MS
+  let end = looked + SETTLED_MS
   while (current()) {
     const next = nextLook(account, looked)
     if (!next || next > end) return
@@ -76,6 +76,8 @@ async function followWrites<T>(
       const content = contentOf(reply)
       if (!current() || content === shown) continue
       shown = content
+      // The rest of the news may come later still.
+      end = looked + SETTLED_MS
       show(reply)
     } catch {
       // Nobody waits for it, and the next look may go well.

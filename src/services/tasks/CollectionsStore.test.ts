@@ -99,6 +99,19 @@ test('a page that arrives before the answer to a deletion leaves no asset out', 
   expect(assets.records).toHaveLength(49)
 })
 
+test('a page that arrives after the answer to a deletion leaves no asset out', async () => {
+  const { service, library } = testUser()
+  const { assets } = library
+  service.fill(PHONE_NUMBER, { assets: 50 })
+  await assets.search()
+  service.fault({ method: 'GET', path: '/asset/list', effect: 'delay', ms: 50 })
+  const adding = assets.more()
+  await new CollectionsStore(library).deleteAssets([assets.records[0]!.id])
+  await adding
+  while (assets.records.length < assets.total) await assets.more()
+  expect(assets.records).toHaveLength(49)
+})
+
 test('a list that was read again during a deletion keeps its place and its count', async () => {
   const { service, library, phone } = testUser()
   const { assets } = library
