@@ -430,9 +430,12 @@ test('what was redone a moment ago shows also in a page that was loaded again, t
   const reloaded = await reloadedApp(phone)
   const chat = await openChat(reloaded)
   expect(runOf(reloaded)).not.toBe(run)
-  await ask({ ...user, app: reloaded }, '你好')
+  // The answer takes longer than the history.
+  service.clock(0.1)
+  chat.draft = '你好'
+  void chat.send()
   chat.actionError = 'ATTACHMENT_LIMIT'
-  await vi.advanceTimersByTimeAsync(7000)
+  await vi.advanceTimersByTimeAsync(45_000)
   expect([runOf(reloaded), chat.actionError]).toEqual([run, 'ATTACHMENT_LIMIT'])
   reloaded.navigation.dispose()
 })

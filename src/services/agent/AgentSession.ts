@@ -197,12 +197,18 @@ export class AgentSession extends Model {
       const taken = this.#take(rows)
       // The history may lack yet what was done a moment ago, also where nothing that is shown tells of it.
       const inSight = () => current() && this.visible && !this.answerDue
+      const readAgain = async () => {
+        const sameNews = this.#latestNews.follow()
+        const newest = await read()
+        if (this.busy || !sameNews()) throw new Error('OUTDATED')
+        return newest
+      }
       const show = (newest: AgentMessage[]) => {
-        if (this.busy || this.#inDoubt || !isBehind(this.items, historyItems(newest))) return
+        if (!isBehind(this.items, historyItems(newest))) return
         void this.#take(newest)
         void this.refreshUsage()
       }
-      void readList(this.library, inSight, async () => rows, show, read)
+      void readList(this.library, inSight, async () => rows, show, readAgain)
       await taken
     } catch (error) {
       if (!current()) return
@@ -218,16 +224,12 @@ export class AgentSession extends Model {
     return [...this.#earlier, ...this.items]
   }
 
-  get #inDoubt() {
-    return this.needsRefresh || this.turns.inDoubt
-  }
-
   /** Shows a history, and how its tasks and plans stand by now. */
   async #take(rows: AgentMessage[]) {
     const [history, items, known] = [JSON.stringify(rows), historyItems(rows), this.#known]
-    // What has just come in may be missing yet. Whether a message in doubt has arrived is for the history to tell.
-    const isOlder = this.#inDoubt ? hasOlderRun : isBehind
-    const isLate = !isSettled(this.library) && isOlder(items, known)
+    // What has just come in may be missing yet. What is in doubt is for the history to tell, and so is a newer run.
+    const lacksSome = isBehind(items, this.turns.certain(known)) && !hasOlderRun(known, items)
+    const isLate = lacksSome && !isSettled(this.library)
     if (isLate) this.items = known
     // While an answer is awaited, plans keep what is known of their runs until the history tells something new.
     else if (!this.answerDue || history !== this.#shownHistory) {
@@ -240,10 +242,9 @@ export class AgentSession extends Model {
     const cutAt = this.turns.cutAt.get(this.activeId) ?? 0
     this.answerDue = isLate || (unanswered && Date.now() - cutAt < ANSWER_MS)
     this.revision++
-    if (!isLate) {
-      this.needsRefresh = false
-      this.turns.giveBackLost()
-    }
+    const inDoubt = isLate && this.turns.inDoubt
+    if (this.needsRefresh && !inDoubt) Object.assign(this, { needsRefresh: false, actionError: '' })
+    if (!isLate) this.turns.giveBackLost()
     await this.outcomes.syncResults()
     await this.outcomes.refreshPlans()
   }

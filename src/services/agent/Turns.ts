@@ -36,6 +36,13 @@ export class Turns {
     return this.#sent.has(this.agent.activeId)
   }
 
+  /** The entries before a message that may not have arrived. */
+  certain(items: AgentItem[]) {
+    const sent = this.#sent.get(this.agent.activeId)
+    const index = items.findIndex(({ id }) => id === sent?.message.id)
+    return index < 0 ? items : items.slice(0, index)
+  }
+
   async send() {
     const { agent } = this
     const text = agent.draft.trim()
@@ -59,7 +66,7 @@ export class Turns {
       agent.attachments = []
       const assetIds = attachments.map(({ assetId }) => assetId)
       const body = { message: text, assetId: assetIds[0] ?? null, assetIds }
-      if ((await this.run('messages', body, current)) === 'done') this.#sent.delete(activeId)
+      await this.run('messages', body, current)
     })
   }
 
@@ -89,6 +96,8 @@ export class Turns {
       const payload = parseAgentEvent(data)
       const type = event === 'message' ? idText(payload.type) : event
       if (ENDINGS.includes(type) && (type !== 'done' || !ending)) ending = type
+      // Whatever is answered has arrived.
+      if (kind === 'messages' && type !== 'error') this.#sent.delete(agent.activeId)
       applyEvent(agent, type, payload, target)
     }
     agent.outdateHistory()
