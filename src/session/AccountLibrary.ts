@@ -210,10 +210,9 @@ export class AccountLibrary extends Model {
   }
 
   async deleteWork(id: number) {
-    // It may be gone also where the answer is lost.
-    this.paid.noteDeleted(id)
     await this.api(`/task/${id}`, 'DELETE')
     this.works.remove(id)
+    this.paid.noteDeleted(id)
   }
 
   /** Address and name of a task's result file. */

@@ -60,6 +60,7 @@ async function followWrites<T>(
   let looked = Date.now()
   // What nobody has asked for again by then is out of sight, or has settled: further writes are not its own.
   let end = looked + SETTLED_MS
+  const last = end + SETTLED_MS
   while (current()) {
     const next = nextLook(account, looked)
     if (!next || next > end) return
@@ -77,7 +78,7 @@ async function followWrites<T>(
       if (!current() || content === shown) continue
       shown = content
       // The rest of the news may come later still.
-      end = looked + SETTLED_MS
+      end = last
       show(reply)
     } catch {
       // Nobody waits for it, and the next look may go well.

@@ -64,7 +64,7 @@ test('a work that ends on its own page has ended in the list too', async () => {
 })
 
 test.each<[string, (app: AppController, work: WorkRecord) => unknown]>([
-  ['at home', (app) => app.page.poll!.tick()],
+  ['at home', (app) => app.models.library.works.search().then(() => app.runner.schedule(0))],
   ['on its own page', (app, work) => app.detail.openWork(work).then(app.navigation.back)],
 ])('what a work gives back that fails %s shows at home, though it comes later', async (_, look) => {
   const { app, account, service } = await signedInApp()

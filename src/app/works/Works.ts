@@ -21,7 +21,9 @@ export class Works extends Feature {
     poll: {
       delay: 10_000,
       due: () =>
-        this.app.models.library.works.records.some((work) => isRunning(work) || !this.#ended?.has(work.id)),
+        this.app.models.library.works.records.some(
+          (work) => isRunning(work) || !this.#home.ended?.has(work.id),
+        ),
       tick: () => this.#followWorks(),
     },
   }
@@ -35,8 +37,8 @@ export class Works extends Feature {
     shown: () => this.#renewWorks(),
   }
 
-  /** The works that had ended when home was last read; unset until then. */
-  #ended: Set<number> | undefined
+  /** The works that had ended when home was last read; none until then. */
+  readonly #home = this.sessionState(() => ({ ended: undefined as Set<number> | undefined }))
   /** Covers that could not be fetched since the works were listed. */
   readonly #lostCovers = new Set<string>()
   /** How many loads of the list are under way. */
@@ -144,10 +146,12 @@ export class Works extends Feature {
   /** A work that has ended may have given its credits back. */
   async #followWorks() {
     const { library } = this.app.models
+    const known = this.#home.ended
     await this.loadWorks()
+    if (library.works.error) return
     const ended = library.works.records.filter((work) => !isRunning(work))
-    const news = ended.filter(({ id }) => this.#ended && !this.#ended.has(id))
-    this.#ended = new Set(ended.map(({ id }) => id))
+    const news = ended.filter(({ id }) => known && !known.has(id))
+    this.#home.ended = new Set(ended.map(({ id }) => id))
     if (!news.length) return
     // No request of the app has told of a failure, and the credits may come back only later.
     if (news.some(({ status }) => status !== 1)) noteWrite(library)
