@@ -77,7 +77,7 @@ async function followWrites<T>(
       const content = contentOf(reply)
       if (!current() || content === shown) continue
       shown = content
-      // The rest of the news may come later still.
+      // The rest of the news may come later still. Only once: works that run make news all the time.
       end = last
       show(reply)
     } catch {

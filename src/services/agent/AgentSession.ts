@@ -183,32 +183,18 @@ export class AgentSession extends Model {
     if (!this.activeId || this.busy) return
     const [shown, latest, fresh] = [this.follow(), this.#latestHistory.begin(), this.#latestNews.follow()]
     const current = () => shown() && latest()
-    const read = () => this.api<AgentMessage[]>(`${this.path}/messages`)
     // Whoever waits for an answer can write on, and read what else was said.
     const unasked = this.answerDue
     this.loading = !unasked
     try {
-      const [rows, usage] = await Promise.all([read(), this.api<Usage>(`${this.path}/usage`)])
+      const [rows, usage] = await Promise.all([this.#readHistory(), this.api<Usage>(`${this.path}/usage`)])
       if (!current() || this.busy) return
       if (!fresh()) return await this.refresh()
       Object.assign(this, { subtotal: usage.conversationSubtotal, balance: usage.balanceCredits })
       Object.assign(this, { unread: false, error: '' })
       if (!unasked) this.actionError = ''
       const taken = this.#take(rows)
-      // The history may lack yet what was done a moment ago, also where nothing that is shown tells of it.
-      const inSight = () => current() && this.visible && !this.answerDue
-      const readAgain = async () => {
-        const sameNews = this.#latestNews.follow()
-        const newest = await read()
-        if (this.busy || !sameNews()) throw new Error('OUTDATED')
-        return newest
-      }
-      const show = (newest: AgentMessage[]) => {
-        if (!isBehind(this.items, historyItems(newest))) return
-        void this.#take(newest)
-        void this.refreshUsage()
-      }
-      void readList(this.library, inSight, async () => rows, show, readAgain)
+      this.#readOn(rows, current)
       await taken
     } catch (error) {
       if (!current()) return
@@ -217,6 +203,28 @@ export class AgentSession extends Model {
     } finally {
       if (current()) this.loading = false
     }
+  }
+
+  #readHistory() {
+    return this.api<AgentMessage[]>(`${this.path}/messages`)
+  }
+
+  /** What was done a moment ago may be missing, though nothing that is shown tells so: the history is read again, unseen. */
+  #readOn(rows: AgentMessage[], current: () => boolean) {
+    const inSight = () => current() && this.visible && !this.answerDue
+    const readAgain = async () => {
+      const sameNews = this.#latestNews.follow()
+      const newest = await this.#readHistory()
+      // The next look makes up for one that a turn has overtaken.
+      if (this.busy || !sameNews()) throw new Error('OUTDATED')
+      return newest
+    }
+    const show = (newest: AgentMessage[]) => {
+      if (!isBehind(this.items, historyItems(newest))) return
+      void this.#take(newest)
+      void this.refreshUsage()
+    }
+    void readList(this.library, inSight, async () => rows, show, readAgain)
   }
 
   /** All that is known to stand in the open conversation. */
