@@ -146,11 +146,10 @@ export class Works extends Feature {
   /** A work that has ended may have given its credits back. */
   async #followWorks() {
     const { library } = this.app.models
-    const known = this.#home.ended
     await this.loadWorks()
     if (library.works.error) return
     const ended = library.works.records.filter((work) => !isRunning(work))
-    const news = ended.filter(({ id }) => known && !known.has(id))
+    const news = ended.filter(({ id }) => this.#home.ended?.has(id) === false)
     this.#home.ended = new Set(ended.map(({ id }) => id))
     if (!news.length) return
     // No request of the app has told of a failure, and the credits may come back only later.

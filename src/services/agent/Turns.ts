@@ -59,8 +59,8 @@ export class Turns {
         agent.events.connect()
       }
       const message = makeItem('user', { text, attachments })
-      const { activeId } = agent
-      this.#sent.set(activeId, { message, earlier: agent.unread ? undefined : userMessages(agent).length })
+      const earlier = agent.unread ? undefined : userMessages(agent).length
+      this.#sent.set(agent.activeId, { message, earlier })
       agent.items.push(message)
       agent.draft = ''
       agent.attachments = []
